@@ -1,0 +1,74 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+
+/** The rooms of the app, lowest first. A room imports only from those before it. */
+export const rooms = [
+  'shell',
+  'conversation',
+  'navigation',
+  'servers',
+  'runtime',
+  'terminal',
+  'files',
+  'gateway',
+  'sharing',
+  'agent-config',
+  'groups',
+  'settings',
+]
+
+function ban(folders: string[], message: string) {
+  return { group: folders.flatMap(folder => [`**/${folder}`, `**/${folder}/**`]), message }
+}
+
+/** One entry for each room: where two entries match a file, Biome takes the later one's options alone. */
+export function roomRules() {
+  const practice = ban(['practice'], 'The app must run without the practice host. Only tests may use it.')
+  const slides = ban(
+    ['presentation'],
+    'Only files/viewers/ draws slides. Ask it through a door in shell/hooks.ts.',
+  )
+  const entry = (includes: string[], patterns: object[]) => ({
+    includes,
+    linter: { rules: { style: { noRestrictedImports: { level: 'error', options: { patterns } } } } },
+  })
+  const entries = rooms.map((room, index) => {
+    const above = rooms.slice(index + 1)
+    const patterns = above.length
+      ? [
+          ban(
+            above,
+            `${room}/ lies below this folder: declare a door in shell/hooks.ts and let the higher room provide it.`,
+          ),
+        ]
+      : []
+    const files = [`src/${room}/**`, '!**/*.test.ts']
+    if (room === 'files') files.push('!src/files/viewers/**')
+    return entry(files, [...patterns, practice, slides])
+  })
+  const aboveFiles = rooms.slice(rooms.indexOf('files') + 1)
+  entries.push(
+    entry(
+      ['src/files/viewers/**', '!**/*.test.ts'],
+      [
+        ban(
+          aboveFiles,
+          'files/ lies below this folder: declare a door in shell/hooks.ts and let the higher room provide it.',
+        ),
+        practice,
+      ],
+    ),
+  )
+  entries.push(
+    entry(
+      ['src/presentation/**', '!**/*.test.ts'],
+      [ban(rooms, 'presentation/ is a library of its own and imports nothing of the app.'), practice],
+    ),
+  )
+  return entries
+}
+
+if (process.argv[1]?.endsWith('rooms.ts')) {
+  const config = JSON.parse(readFileSync('biome.json', 'utf8'))
+  config.overrides = roomRules()
+  writeFileSync('biome.json', `${JSON.stringify(config, null, 2)}\n`)
+}

@@ -1,0 +1,50 @@
+import { spawnSync } from 'node:child_process'
+import { playwright } from '@vitest/browser-playwright'
+import type { Plugin } from 'vite'
+import { defineConfig } from 'vitest/config'
+
+const chromium = process.env.CHROMIUM ?? spawnSync('which', ['chromium'], { encoding: 'utf8' }).stdout.trim()
+
+/** Leaves out the .woff and .ttf copies of each font (1 MB). */
+const woff2Only: Plugin = {
+  name: 'woff2-only',
+  enforce: 'pre',
+  transform: {
+    filter: { id: /node_modules.*\.css$/ },
+    handler: css => css.replace(/,\s*url\([^)]*\.(?:woff|ttf)["']?\)\s*format\(["']?\w+["']?\)/g, ''),
+  },
+}
+
+export default defineConfig({
+  base: './', // the app works at any path
+  plugins: [woff2Only],
+  worker: { format: 'es' },
+  build: {
+    assetsInlineLimit: 0, // the page's policy blocks fonts in data: addresses
+    rolldownOptions: {
+      input: { main: 'index.html' },
+      // Vite's default compression makes the sanitiser three times slower
+      output: { minify: { compress: false, mangle: true, codegen: true } },
+    },
+  },
+  test: {
+    projects: [
+      { extends: true, test: { name: 'node', include: ['{src,practice,scripts}/**/*.node.test.ts'] } },
+      {
+        extends: true,
+        test: {
+          name: 'web',
+          include: ['{src,practice}/**/*.test.ts'],
+          exclude: ['**/*.node.test.ts'],
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            instances: [{ browser: 'chromium' }],
+            provider: playwright({ launchOptions: { executablePath: chromium } }),
+          },
+        },
+      },
+    ],
+  },
+})

@@ -1,0 +1,213 @@
+import type { ThemeContext } from '../../model/color/theme'
+import type { PresentationHandle, ShapeHandle } from '../../model/deck/handles'
+import {
+  type GradientSpec,
+  getFillColorEffective,
+  getFillOpacityEffective,
+  getGradientFillEffective,
+  getPatternFillEffective,
+  type ShapeFill,
+} from '../../model/shape/fills'
+import {
+  getLineCap,
+  getLineColor,
+  getLineCompound,
+  getLineDash,
+  getLineEnds,
+  getLineGradient,
+  getLineJoin,
+  getLineOpacity,
+  type LineStyle,
+} from '../../model/shape/lines'
+import { getTransformEffective } from '../../model/shape/shapes'
+import { nextDefId } from '../render-state'
+import { attr, presetDashArrays } from '../svg-output'
+import { resolvePaintColor } from './colors'
+import { buildGradientPaint, gradientCounterRotation } from './gradient'
+import { buildPatternPaint } from './pattern'
+
+/** The paint of a shape. The `…Attrs` texts are empty or begin with a blank. */
+export interface ShapePaint {
+  /** 'none', a colour as the deck has it, or the url of a server in `defs`: write it through `attr`. */
+  fill: string
+  fillAttrs: string
+  stroke: string
+  /** In EMU; 0 while `stroke` is 'none'. */
+  strokeWidth: number
+  defs: string
+  strokeAttrs: string
+  markerAttrs: string
+}
+
+const defaultLineEmu = 9525
+const defaultLineColor = '#9CA3AF'
+
+export function resolveShapePaint(
+  shape: ShapeHandle,
+  fill: ShapeFill,
+  line: LineStyle,
+  context: ThemeContext | null,
+  presentation: PresentationHandle,
+): ShapePaint {
+  const interior = interiorPaint(shape, fill, context, presentation)
+  const outline = outlinePaint(shape, line, context, presentation)
+  const paint: ShapePaint = {
+    fill: interior.fill,
+    fillAttrs: interior.attrs,
+    stroke: outline.stroke,
+    strokeWidth: 0,
+    defs: interior.defs + outline.defs,
+    strokeAttrs: '',
+    markerAttrs: '',
+  }
+  if (outline.stroke === 'none') return paint
+
+  const width = ('widthEmu' in line && line.widthEmu) || defaultLineEmu
+  const opacity = getLineOpacity(shape, presentation)
+  if (opacity !== null && opacity < 1) paint.strokeAttrs += attr('stroke-opacity', opacity.toFixed(3))
+  paint.strokeAttrs += dashAttribute(getLineDash(shape, presentation), width / 9525)
+  const cap = { rnd: 'round', sq: 'square', flat: 'butt', none: '' }[getLineCap(shape, presentation) ?? 'none']
+  if (cap) paint.strokeAttrs += attr('stroke-linecap', cap)
+  const join = getLineJoin(shape, presentation)
+  if (join) paint.strokeAttrs += attr('stroke-linejoin', join)
+  paint.strokeWidth = getLineCompound(shape, presentation) === 'dbl' ? Math.max(width, 19050) : width
+
+  const head = getLineEnds(shape, 'head', presentation)
+  if (head && head.type !== 'none') {
+    const marker = buildArrowMarker(head.type, head.width, head.length, outline.headColor, 'auto-start-reverse')
+    paint.defs += marker.def
+    paint.markerAttrs += attr('marker-start', `url(#${marker.id})`)
+  }
+  const tail = getLineEnds(shape, 'tail', presentation)
+  if (tail && tail.type !== 'none') {
+    const marker = buildArrowMarker(tail.type, tail.width, tail.length, outline.tailColor, 'auto')
+    paint.defs += marker.def
+    paint.markerAttrs += attr('marker-end', `url(#${marker.id})`)
+  }
+  return paint
+}
+
+/** The dash of a line `widthPx` wide: attribute text with a leading blank, empty for a solid line. */
+export function dashAttribute(dash: string | null | undefined, widthPx: number): string {
+  const lengths = !dash || dash === 'solid' ? undefined : presetDashArrays.get(dash)
+  if (!lengths?.length) return ''
+  return attr('stroke-dasharray', lengths.map(length => (length * widthPx).toFixed(2)).join(' '))
+}
+
+/** An arrowhead, measured in widths of its line, whose tip stands on the end point. */
+export function buildArrowMarker(
+  type: string,
+  width: string | undefined,
+  length: string | undefined,
+  color: string,
+  orient: 'auto' | 'auto-start-reverse',
+): { id: string; def: string } {
+  const id = nextDefId()
+  const along = arrowSize(length)
+  const across = arrowSize(width)
+  const middle = across / 2
+  const path = (...points: [number, number][]) =>
+    `<path${attr('d', `M${points.map(([x, y]) => `${x} ${y}`).join('L')}z`)}${attr('fill', color)}/>`
+  let content = ''
+  switch (type) {
+    case 'triangle':
+    case 'arrow':
+      content = path([0, 0], [along, middle], [0, across])
+      break
+    case 'stealth':
+      content = path([0, 0], [along, middle], [0, across], [0.4 * along, middle])
+      break
+    case 'diamond':
+      content = path([0, middle], [along / 2, 0], [along, middle], [along / 2, across])
+      break
+    case 'oval':
+      content =
+        `<ellipse${attr('cx', along / 2)}${attr('cy', middle)}${attr('rx', along / 2)}${attr('ry', middle)}` +
+        `${attr('fill', color)}/>`
+  }
+  const def =
+    `<defs><marker${attr('id', id)}${attr('viewBox', `0 0 ${along} ${across}`)}${attr('refX', along)}` +
+    `${attr('refY', middle)}${attr('markerWidth', along)}${attr('markerHeight', across)}` +
+    `${attr('orient', orient)}>${content}</marker></defs>`
+  return { id, def }
+}
+
+function arrowSize(size: string | undefined): number {
+  return size === 'sm' ? 3 : size === 'lg' ? 7 : 5
+}
+
+function interiorPaint(
+  shape: ShapeHandle,
+  fill: ShapeFill,
+  context: ThemeContext | null,
+  presentation: PresentationHandle,
+): { fill: string; attrs: string; defs: string } {
+  const plain = (color: string, attrs = '') => ({ fill: color, attrs, defs: '' })
+  switch (fill.kind) {
+    case 'solid': {
+      const color =
+        getFillColorEffective(presentation, shape) ?? resolvePaintColor(fill.color, context, '#E5E7EB')
+      const opacity = getFillOpacityEffective(shape, presentation)
+      return plain(color, opacity !== null && opacity < 1 ? attr('fill-opacity', opacity.toFixed(3)) : '')
+    }
+    case 'gradient': {
+      const spec = getGradientFillEffective(presentation, shape)
+      if (!spec) return plain(getFillColorEffective(presentation, shape) ?? 'none')
+      const rotation = gradientCounterRotation(spec, shape, presentation)
+      return { ...buildGradientPaint(spec, context, rotation), attrs: '' }
+    }
+    case 'pattern': {
+      const pattern = getPatternFillEffective(presentation, shape)
+      return pattern ? { ...buildPatternPaint(pattern), attrs: '' } : plain('#BFDBFE')
+    }
+    case 'image':
+      return plain('#DDD6FE')
+    default:
+      return plain('none')
+  }
+}
+
+interface Outline {
+  stroke: string
+  defs: string
+  headColor: string
+  tailColor: string
+}
+
+function outlinePaint(
+  shape: ShapeHandle,
+  line: LineStyle,
+  context: ThemeContext | null,
+  presentation: PresentationHandle,
+): Outline {
+  if (line.kind === 'solid') {
+    const color = getLineColor(presentation, shape) ?? resolvePaintColor(line.color, context, defaultLineColor)
+    return { stroke: color, defs: '', headColor: color, tailColor: color }
+  }
+  const spec = line.kind === 'gradient' ? getLineGradient(shape, presentation) : null
+  const bounds = spec && getTransformEffective(presentation, shape)
+  if (!spec || !bounds || line.kind !== 'gradient') {
+    return { stroke: 'none', defs: '', headColor: defaultLineColor, tailColor: defaultLineColor }
+  }
+  const stops = [...spec.stops].sort((a, b) => a.offset - b.offset)
+  const endColor = (stop: GradientSpec['stops'][number] | undefined) =>
+    stop ? (stop.resolvedColor ?? resolvePaintColor(stop.color, context, defaultLineColor)) : defaultLineColor
+  const { x, y, w, h } = bounds
+  // A straight line has no area, and a gradient over an empty area draws nothing: it gets the line's own width
+  const width = line.widthEmu ?? defaultLineEmu
+  const server =
+    w > 0 && h > 0
+      ? buildGradientPaint(spec, context, gradientCounterRotation(spec, shape, presentation))
+      : buildGradientPaint(spec, context, '', {
+          x: (w > 0 ? x : x - width / 2) / 9525,
+          y: (h > 0 ? y : y - width / 2) / 9525,
+          w: Math.max(w, width) / 9525,
+          h: Math.max(h, width) / 9525,
+        })
+  return {
+    stroke: server.fill,
+    defs: server.defs,
+    headColor: endColor(stops[0]),
+    tailColor: endColor(stops.at(-1)),
+  }
+}

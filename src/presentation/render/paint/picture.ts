@@ -1,20 +1,234 @@
 import type { PresentationHandle, ShapeHandle } from '../../model/deck/handles'
+import {
+  getPictureAlpha,
+  getPictureBiLevel,
+  getPictureBrightness,
+  getPictureContrast,
+  getPictureCrop,
+  getPictureDuotone,
+  getPictureFillMode,
+  getPictureLink,
+  getPictureNaturalSize,
+  getPicturePartName,
+  isPictureGrayscale,
+} from '../../model/shape/pictures'
+import { getAdjustValues, getPresetGeometry } from '../../model/shape/shapes'
+import { encodeUtf8 } from '../../platform'
+import { fallbackLabel } from '../fallback-box'
+import { findCustomGeometry, readCustomGeometry } from '../geometry/custom-geometry'
+import { pathToSvgData } from '../geometry/path-data'
+import { getPresetGeometryForBox } from '../geometry/preset-geometry'
+import { nextDefId } from '../render-state'
+import { attr, emuToPx, type ImageFormat, imageDataUri, imageMimeByFormat } from '../svg-output'
+import { hexToRgbBytes } from './colors'
+import { convertEmfToSvg } from './emf'
+import { buildImageTilePaint } from './image-tile'
+import { applyPicture3d } from './picture-3d'
 import type { ShapePaint } from './shape-paint'
+
+interface Box {
+  x: number
+  y: number
+  w: number
+  h: number
+}
 
 /** What a picture, or a shape filled with an image, is drawn from. Lengths in EMU. */
 export interface PictureInput {
   presentation: PresentationHandle
   shape: ShapeHandle
-  box: { x: number; y: number; w: number; h: number }
+  box: Box
   /** The shape's rotation and flips: attribute text with a leading blank, or empty. */
   transform: string
   /** The shape's finished text, in a group with the transform of its own, so that no flip mirrors it. */
   text: string
   bytes: Uint8Array | null
-  format: string | null
+  format: ImageFormat | null
   paint: ShapePaint
 }
 
-export function renderPicture(_input: PictureInput): string {
-  throw new Error('not drawn yet')
+export function renderPicture(input: PictureInput): string {
+  const { presentation, shape, box, transform, text, paint } = input
+  const uri = pictureUri(input)
+  if (!uri) return missingPicture(input)
+
+  const crop = getPictureCrop(shape)
+  const { left, top, right, bottom } = crop ?? { left: 0, top: 0, right: 0, bottom: 0 }
+  const mode = getPictureFillMode(shape)
+  const naturalSize = mode?.mode === 'tile' ? getPictureNaturalSize(shape) : null
+  const outline = pictureOutline(shape, box)
+  const recolour = recolourFilter(presentation, shape)
+  const alpha = getPictureAlpha(shape) ?? 1
+  const look = recolour.attribute + (alpha === 1 ? '' : attr('opacity', alpha.toFixed(3)))
+
+  let defs = recolour.defs
+  let image: string
+  if (mode?.mode === 'tile' && naturalSize) {
+    const tiles = buildImageTilePaint(uri, mode, naturalSize, box, { left, top, right, bottom })
+    defs += tiles.defs
+    image = `<g${transform}${attr('fill', tiles.fill)}${look}>${outline.shape}</g>`
+  } else {
+    const insets = mode?.mode === 'stretch' ? mode : { left: 0, top: 0, right: 0, bottom: 0 }
+    // The whole image is enlarged until the part that stays fills its rectangle
+    const width = (box.w * Math.max(0, 1 - insets.left - insets.right)) / Math.max(0.001, 1 - left - right)
+    const height = (box.h * Math.max(0, 1 - insets.top - insets.bottom)) / Math.max(0.001, 1 - top - bottom)
+    const x = box.x + box.w * insets.left - width * left
+    const y = box.y + box.h * insets.top - height * top
+    let clip = ''
+    if (crop || outline.isSpecial || insets.left || insets.top || insets.right || insets.bottom) {
+      const id = nextDefId()
+      defs = `<defs><clipPath${attr('id', id)}>${outline.shape}</clipPath></defs>${defs}`
+      clip = attr('clip-path', `url(#${id})`)
+    }
+    image =
+      `<g${transform}${clip}><image${attr('x', emuToPx(x))}${attr('y', emuToPx(y))}` +
+      `${attr('width', emuToPx(width))}${attr('height', emuToPx(height))}${attr('href', uri)}` +
+      ` preserveAspectRatio="none"${look}/></g>`
+  }
+
+  const hasOutline = paint.stroke !== 'none' && paint.strokeWidth > 0
+  const hasFill = paint.fill !== 'none'
+  const under = hasFill
+    ? `<g${transform}${attr('fill', paint.fill)}${paint.fillAttrs}>${outline.shape}</g>`
+    : ''
+  const over = hasOutline
+    ? `<g${transform} fill="none"${attr('stroke', paint.stroke)}${attr('stroke-width', emuToPx(paint.strokeWidth))}` +
+      `${paint.strokeAttrs}>${outline.shape}</g>`
+    : ''
+  const paintDefs = hasOutline || hasFill ? paint.defs : ''
+  return defs + paintDefs + applyPicture3d(presentation, shape, box, under + image + over) + text
+}
+
+const mimeTypes = new Map<string, string>([
+  ...Object.entries(imageMimeByFormat),
+  ['jpg', 'image/jpeg'],
+  ['tif', 'image/tiff'],
+  ['avif', 'image/avif'],
+  ['heic', 'image/heic'],
+  ['heif', 'image/heif'],
+])
+
+export function mimeTypeFromPartName(partName: string | null): string | null {
+  const extension = /\.([^.]*)$/.exec(partName ?? '')?.[1]
+  return mimeTypes.get(extension?.toLowerCase() ?? '') ?? null
+}
+
+/** Metafiles as images that a browser shows; null for those that we can't draw. */
+const drawnMetafiles = new WeakMap<Uint8Array, Uint8Array | null>()
+
+function pictureUri({ shape, bytes, format }: PictureInput): string | null {
+  if (!bytes) return null
+  if (format) return imageDataUri(bytes, imageMimeByFormat[format])
+  let drawn = drawnMetafiles.get(bytes)
+  if (drawn === undefined) {
+    const svg = convertEmfToSvg(bytes)
+    drawn = svg === null ? null : encodeUtf8(svg)
+    drawnMetafiles.set(bytes, drawn)
+  }
+  if (drawn) return imageDataUri(drawn, imageMimeByFormat.svg)
+  const mime = mimeTypeFromPartName(getPicturePartName(shape))
+  return mime && imageDataUri(bytes, mime)
+}
+
+/** The shape that an image fills, for clips, fills and outlines alike. */
+function pictureOutline(shape: ShapeHandle, box: Box): { shape: string; isSpecial: boolean } {
+  const preset = getPresetGeometry(shape)
+  const custom = preset === null ? findCustomGeometry(shape) : null
+  const geometry = custom
+    ? readCustomGeometry(custom, box.w, box.h)
+    : preset && preset !== 'rect'
+      ? getPresetGeometryForBox(
+          preset,
+          { w: Math.round(box.w), h: Math.round(box.h) },
+          getAdjustValues(shape),
+        )
+      : null
+  const data = (geometry?.paths ?? [])
+    .filter(path => path.fill !== 'none')
+    .map(path => pathToSvgData(path, box.x, box.y, box.w, box.h))
+    .filter(Boolean)
+    .join(' ')
+  if (data) {
+    return { shape: `<path${attr('d', data)} clip-rule="evenodd" fill-rule="evenodd"/>`, isSpecial: true }
+  }
+  const rect =
+    `<rect${attr('x', emuToPx(box.x))}${attr('y', emuToPx(box.y))}${attr('width', emuToPx(box.w))}` +
+    `${attr('height', emuToPx(box.h))}/>`
+  return { shape: rect, isSpecial: false }
+}
+
+const luminance = '0.2126 0.7152 0.0722 0 0  0.2126 0.7152 0.0722 0 0  0.2126 0.7152 0.0722 0 0  0 0 0 1 0'
+const grayMatrix = (attributes = '') =>
+  `<feColorMatrix${attributes} type="matrix"${attr('values', luminance)}/>`
+
+/** Brightness, contrast, grey, two tones or black and white, as the picture asks for them. */
+function recolourFilter(
+  presentation: PresentationHandle,
+  shape: ShapeHandle,
+): { defs: string; attribute: string } {
+  const brightness = getPictureBrightness(shape) ?? 0
+  const contrast = getPictureContrast(shape) ?? 0
+  const threshold = getPictureBiLevel(shape)
+  const duotone = getPictureDuotone(presentation, shape)
+  let steps = ''
+  if (brightness || contrast) {
+    const { slope, intercept } = brightnessCurve(brightness, contrast)
+    steps += transferAll(` type="linear"${attr('slope', slope)}${attr('intercept', intercept)}`, true)
+  }
+  if (isPictureGrayscale(shape)) steps += grayMatrix()
+  if (duotone?.firstColor && duotone.secondColor) {
+    const dark = hexToRgbBytes(duotone.firstColor)
+    const light = hexToRgbBytes(duotone.secondColor)
+    const ramps = dark.map(
+      (value, i) => ` type="table"${attr('tableValues', `${value / 255} ${light[i]! / 255}`)}`,
+    )
+    steps += grayMatrix(' color-interpolation-filters="sRGB"') + transfer(ramps, true)
+  }
+  if (threshold !== null) {
+    steps +=
+      grayMatrix() +
+      transferAll(` type="linear" slope="1"${attr('intercept', 0.5 - threshold / 100)}`) +
+      transferAll(' type="discrete" tableValues="0 1"')
+  }
+  if (!steps) return { defs: '', attribute: '' }
+  const id = nextDefId()
+  return {
+    defs: `<defs><filter${attr('id', id)}>${steps}</filter></defs>`,
+    attribute: attr('filter', `url(#${id})`),
+  }
+}
+
+/** The line on which each channel is moved; both settings run from -1 to 1. */
+export function brightnessCurve(brightness: number, contrast: number): { slope: number; intercept: number } {
+  const middle = 128 / 255
+  const lift = Math.min(1, Math.max(-1, brightness)) / 2
+  const slope =
+    contrast >= 0 ? 128 / (128 - 127 * Math.min(1, contrast)) : (128 + 127 * Math.max(-1, contrast)) / 128
+  return { slope, intercept: (lift - middle) * slope + middle + lift }
+}
+
+function transfer(channels: string[], srgb = false): string {
+  const functions = channels.map((attributes, i) => `<feFunc${'RGB'[i]}${attributes}/>`).join('')
+  const space = srgb ? ' color-interpolation-filters="sRGB"' : ''
+  return `<feComponentTransfer${space}>${functions}</feComponentTransfer>`
+}
+
+function transferAll(attributes: string, srgb = false): string {
+  return transfer([attributes, attributes, attributes], srgb)
+}
+
+/** A dashed box in place of a picture that can't be shown, saying why. */
+function missingPicture({ shape, box, transform, text, bytes }: PictureInput): string {
+  const link = bytes ? null : getPictureLink(shape)
+  const shortLink = link && link.length > 48 ? `${link.slice(0, 45)}…` : link
+  const label = bytes
+    ? `picture (unknown, ${bytes.length} B)`
+    : shortLink
+      ? `picture (link: ${shortLink})`
+      : 'picture (no bytes)'
+  return (
+    `<g data-pptx-fallback="image"${transform}><rect${attr('x', emuToPx(box.x))}${attr('y', emuToPx(box.y))}` +
+    `${attr('width', emuToPx(box.w))}${attr('height', emuToPx(box.h))} fill="#F3F4F6" stroke="#9CA3AF"` +
+    ` stroke-width="1.00" stroke-dasharray="5.25,3.15"/>${fallbackLabel(box.x, box.y, box.w, box.h, label)}</g>${text}`
+  )
 }

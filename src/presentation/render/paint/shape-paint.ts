@@ -66,7 +66,9 @@ export function resolveShapePaint(
   const opacity = getLineOpacity(shape, presentation)
   if (opacity !== null && opacity < 1) paint.strokeAttrs += attr('stroke-opacity', opacity.toFixed(3))
   paint.strokeAttrs += dashAttribute(getLineDash(shape, presentation), width / 9525)
-  const cap = { rnd: 'round', sq: 'square', flat: 'butt', none: '' }[getLineCap(shape, presentation) ?? 'none']
+  const cap = { rnd: 'round', sq: 'square', flat: 'butt', none: '' }[
+    getLineCap(shape, presentation) ?? 'none'
+  ]
   if (cap) paint.strokeAttrs += attr('stroke-linecap', cap)
   const join = getLineJoin(shape, presentation)
   if (join) paint.strokeAttrs += attr('stroke-linejoin', join)
@@ -74,7 +76,13 @@ export function resolveShapePaint(
 
   const head = getLineEnds(shape, 'head', presentation)
   if (head && head.type !== 'none') {
-    const marker = buildArrowMarker(head.type, head.width, head.length, outline.headColor, 'auto-start-reverse')
+    const marker = buildArrowMarker(
+      head.type,
+      head.width,
+      head.length,
+      outline.headColor,
+      'auto-start-reverse',
+    )
     paint.defs += marker.def
     paint.markerAttrs += attr('marker-start', `url(#${marker.id})`)
   }
@@ -181,7 +189,8 @@ function outlinePaint(
   presentation: PresentationHandle,
 ): Outline {
   if (line.kind === 'solid') {
-    const color = getLineColor(presentation, shape) ?? resolvePaintColor(line.color, context, defaultLineColor)
+    const color =
+      getLineColor(presentation, shape) ?? resolvePaintColor(line.color, context, defaultLineColor)
     return { stroke: color, defs: '', headColor: color, tailColor: color }
   }
   const spec = line.kind === 'gradient' ? getLineGradient(shape, presentation) : null

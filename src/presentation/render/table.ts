@@ -1,0 +1,221 @@
+import type { ThemeContext } from '../model/color/theme'
+import type { CellHandle, PresentationHandle, ShapeHandle } from '../model/deck/handles'
+import type { GradientSpec } from '../model/shape/fills'
+import { getShapeFlips } from '../model/shape/shapes'
+import {
+  type BorderLine,
+  getCellParagraphs,
+  getTableBackgroundEffective,
+  getTableCellStyleEffective,
+  type TableBackground,
+  type TableCellStyle,
+} from '../model/table/table-styles'
+import {
+  getCellSpan,
+  getTableCells,
+  getTableColumnWidths,
+  getTableDimensions,
+  getTableRowHeights,
+} from '../model/table/tables'
+import { mixHex, resolvePaintColor } from './paint/colors'
+import { buildGradientPaint } from './paint/gradient'
+import { dashAttribute } from './paint/shape-paint'
+import type { RenderContext } from './render-state'
+import { attr, formatPx } from './svg-output'
+import { renderCellText } from './table-text'
+
+/** Lengths in px. */
+interface Area {
+  left: number
+  top: number
+  right: number
+  bottom: number
+}
+
+/**
+ * Draws the table of a graphic frame, stretched over its box (EMU). Null when it can't be read or has no cells.
+ * `transform` is the frame's: attribute text with a leading blank, or empty.
+ */
+export function renderTable(
+  frame: ShapeHandle,
+  presentation: PresentationHandle,
+  x: number,
+  y: number,
+  w: number,
+  h: number,
+  transform: string,
+  theme: ThemeContext | null,
+  context: RenderContext,
+): string | null {
+  const table = readTable(frame)
+  if (!table) return null
+  const columns = gridEdges(x, w, table.columnWidths)
+  const rows = gridEdges(y, h, table.rowHeights)
+  const flips = getShapeFlips(frame)
+  const reflected = context.groupReflected !== (!!flips && flips.horizontal !== flips.vertical)
+
+  const borders = new Borders()
+  let cells = ''
+  table.cells.forEach((cellsOfRow, row) => {
+    cellsOfRow.slice(0, table.cols).forEach((cell, column) => {
+      const span = getCellSpan(cell)
+      const isBeyondGrid = column + 1 >= columns.length
+      if (span.hMerge || span.vMerge || isBeyondGrid) return
+      const area: Area = {
+        left: columns[column]!,
+        top: rows[row]!,
+        right: columns[Math.min(columns.length - 1, column + span.gridSpan)]!,
+        bottom: rows[Math.min(rows.length - 1, row + span.rowSpan)]!,
+      }
+      const style = getTableCellStyleEffective(presentation, cell)
+      cells +=
+        `<g${attr('data-pptx-cell', `${row},${column}`)}>` +
+        `<rect${areaAttributes(area)}${cellFill(style, theme)}/>` +
+        `${cellText(cell, area, presentation, theme, context, reflected)}</g>`
+      borders.add(style.borders, area)
+    })
+  })
+
+  const whole: Area = {
+    left: columns[0]!,
+    top: rows[0]!,
+    right: columns[table.cols] ?? columns.at(-1)!,
+    bottom: rows.at(-1)!,
+  }
+  const background = backgroundMarkup(getTableBackgroundEffective(presentation, frame), whole, theme)
+  return `<g${transform}>${background}${cells}${borders.markup()}</g>`
+}
+
+function readTable(frame: ShapeHandle) {
+  try {
+    const { rows, cols } = getTableDimensions(frame)
+    if (!rows || !cols) return null
+    return {
+      rows,
+      cols,
+      columnWidths: getTableColumnWidths(frame),
+      rowHeights: getTableRowHeights(frame),
+      cells: getTableCells(frame),
+    }
+  } catch {
+    return null
+  }
+}
+
+/** The edges of columns or rows in px. The grid fills the frame, whatever its own sizes add up to. */
+function gridEdges(start: number, length: number, sizes: number[]): number[] {
+  const total = sizes.reduce((sum, size) => sum + size, 0)
+  const scale = (total > 0 ? length / total : 1) / 9525
+  const edges = [start / 9525]
+  for (const size of sizes) edges.push(edges.at(-1)! + size * scale)
+  return edges
+}
+
+function areaAttributes({ left, top, right, bottom }: Area): string {
+  return (
+    attr('x', formatPx(left)) +
+    attr('y', formatPx(top)) +
+    attr('width', formatPx(right - left)) +
+    attr('height', formatPx(bottom - top))
+  )
+}
+
+function cellFill(
+  { fill, fillOpacity }: Pick<TableCellStyle, 'fill' | 'fillOpacity'>,
+  theme: ThemeContext | null,
+) {
+  if (fill.kind !== 'solid') return ' fill="none"'
+  const opacity =
+    fillOpacity !== undefined && fillOpacity < 1 ? attr('fill-opacity', fillOpacity.toFixed(3)) : ''
+  return attr('fill', resolvePaintColor(fill.color, theme, '#FFFFFF')) + opacity
+}
+
+function backgroundMarkup(
+  background: TableBackground | null,
+  area: Area,
+  theme: ThemeContext | null,
+): string {
+  if (background?.fill.kind === 'solid') return `<rect${areaAttributes(area)}${cellFill(background, theme)}/>`
+  if (!background?.gradient) return ''
+  const paint = buildGradientPaint(resampleTwoStopGradient(background.gradient, theme), theme)
+  return `${paint.defs}<rect${areaAttributes(area)}${attr('fill', paint.fill)}/>`
+}
+
+function cellText(
+  cell: CellHandle,
+  { left, top, right, bottom }: Area,
+  presentation: PresentationHandle,
+  theme: ThemeContext | null,
+  context: RenderContext,
+  reflected: boolean,
+): string {
+  const box = { x: left, y: top, w: right - left, h: bottom - top }
+  const text = renderCellText(cell, getCellParagraphs(cell), box, presentation, theme, context)
+  if (!text || !reflected) return text
+  // A mirrored frame mirrors its cells; their text is turned back about the middle of each
+  return `<g${attr('transform', `translate(${formatPx(left + right)} 0) scale(-1 1)`)}>${text}</g>`
+}
+
+/** The lines between cells. An edge that two cells share is drawn once, as the wider of their borders. */
+class Borders {
+  private lines: string[] = []
+  private sides = new Map<string, { at: number; width: number }>()
+
+  add(borders: TableCellStyle['borders'], { left, top, right, bottom }: Area): void {
+    this.side(borders.left, left, top, left, bottom)
+    this.side(borders.right, right, top, right, bottom)
+    this.side(borders.top, left, top, right, top)
+    this.side(borders.bottom, left, bottom, right, bottom)
+    if (borders.tlToBr) this.lines.push(borderLine(borders.tlToBr, left, top, right, bottom))
+    if (borders.blToTr) this.lines.push(borderLine(borders.blToTr, left, bottom, right, top))
+  }
+
+  markup(): string {
+    return this.lines.join('')
+  }
+
+  private side(border: BorderLine | null, x1: number, y1: number, x2: number, y2: number): void {
+    if (!border) return
+    const key = [x1, y1, x2, y2].map(value => Math.round(value * 100)).join()
+    const width = borderWidth(border)
+    const earlier = this.sides.get(key)
+    if (earlier && earlier.width >= width) return
+    const at = earlier?.at ?? this.lines.length
+    this.lines[at] = borderLine(border, x1, y1, x2, y2)
+    this.sides.set(key, { at, width })
+  }
+}
+
+const borderWidth = ({ widthEmu }: BorderLine) => (widthEmu ? Math.max(0.4, widthEmu / 9525) : 0.5)
+
+function borderLine(border: BorderLine, x1: number, y1: number, x2: number, y2: number): string {
+  const width = borderWidth(border)
+  return (
+    `<line${attr('x1', formatPx(x1))}${attr('y1', formatPx(y1))}${attr('x2', formatPx(x2))}` +
+    `${attr('y2', formatPx(y2))}${attr('stroke', border.color ?? '#9CA3AF')}` +
+    `${attr('stroke-width', formatPx(width))}${dashAttribute(border.dash, width)}/>`
+  )
+}
+
+/** A straight gradient of two colours leaves the first one quickly: it becomes a ramp of 17 steps. */
+export function resampleTwoStopGradient(gradient: GradientSpec, theme: ThemeContext | null): GradientSpec {
+  const [first, last, ...more] = [...gradient.stops].sort((a, b) => a.offset - b.offset)
+  if (gradient.path || !first || !last || more.length || last.offset <= first.offset) return gradient
+  const [from, to] = [first, last].map(
+    stop => stop.resolvedColor ?? resolvePaintColor(stop.color, theme, '#E5E7EB'),
+  )
+  const hasOpacity = first.opacity !== undefined || last.opacity !== undefined
+  const stops = Array.from({ length: 17 }, (_, i) => {
+    const part = i / 16
+    const weight = (1 - part) ** 1.85
+    const color = mixHex(from!, to!, weight)
+    const opacity = (first.opacity ?? 1) * weight + (last.opacity ?? 1) * (1 - weight)
+    return {
+      offset: first.offset + part * (last.offset - first.offset),
+      color,
+      resolvedColor: color,
+      ...(hasOpacity && { opacity }),
+    }
+  })
+  return { ...gradient, stops }
+}

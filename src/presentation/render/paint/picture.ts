@@ -14,7 +14,7 @@ import {
 } from '../../model/shape/pictures'
 import { getAdjustValues, getPresetGeometry } from '../../model/shape/shapes'
 import { encodeUtf8 } from '../../platform'
-import { fallbackLabel } from '../fallback-box'
+import { fallbackBox } from '../fallback-box'
 import { findCustomGeometry, readCustomGeometry } from '../geometry/custom-geometry'
 import { pathToSvgData } from '../geometry/path-data'
 import { getPresetGeometryForBox } from '../geometry/preset-geometry'
@@ -226,9 +226,5 @@ function missingPicture({ shape, box, transform, text, bytes }: PictureInput): s
     : shortLink
       ? `picture (link: ${shortLink})`
       : 'picture (no bytes)'
-  return (
-    `<g data-pptx-fallback="image"${transform}><rect${attr('x', emuToPx(box.x))}${attr('y', emuToPx(box.y))}` +
-    `${attr('width', emuToPx(box.w))}${attr('height', emuToPx(box.h))} fill="#F3F4F6" stroke="#9CA3AF"` +
-    ` stroke-width="1.00" stroke-dasharray="5.25,3.15"/>${fallbackLabel(box.x, box.y, box.w, box.h, label)}</g>${text}`
-  )
+  return fallbackBox('image', label, box, transform) + text
 }

@@ -1,11 +1,281 @@
-import type { VerticalMode } from './records'
+import { getThemeFonts, type ThemeContext } from '../../model/color/theme'
+import type { ClickAction, PresentationHandle, ShapeHandle } from '../../model/deck/handles'
+import {
+  getAdjustValues,
+  getPresetGeometry,
+  getShapeBounds,
+  isPlaceholder,
+  isTextBox,
+} from '../../model/shape/shapes'
+import type { TextAlign } from '../../model/text/paragraph-format'
+import type { RunEntry, RunFormat } from '../../model/text/run-format'
+import {
+  getAutofit,
+  getParagraphCount,
+  getParagraphRuns,
+  getPictureBulletBytes,
+  getRunClickAction,
+  getRunLanguages,
+  getRunTooltip,
+  hasPictureBullet,
+  type TextHolder,
+} from '../../model/text/text-bodies'
+import {
+  type BodyProperties,
+  getBodyPropertiesEffective,
+  getParagraphPropertiesEffective,
+  getRunFormatEffective,
+  type RunSelector,
+} from '../../model/text/text-inheritance'
+import { getCustomGeometry } from '../geometry/custom-geometry'
+import { getPresetGeometryForBox } from '../geometry/preset-geometry'
+import { clickActionHref } from '../links'
+import { type RenderContext, renderTextColor, slideNumberText } from '../render-state'
+import { imageDataUri } from '../svg-output'
+import { measureLayoutHeight } from './layout'
+import { computeNumberLabels } from './numbering'
+import { buildLayoutInput } from './pieces'
+import type { ParagraphData, Rect, RunData, TextRenderInput, VerticalMode } from './records'
 
-/** The layout mode of a body's or cell's vertical text kind. */
-export function textVertMode(_vert: string | null | undefined): VerticalMode {
-  throw new Error('not written yet')
+const defaultSideInset = 91440
+const defaultTopInset = 45720
+
+/** The text of a shape, ready to be drawn as SVG text. */
+export interface PreparedTextBody {
+  input: TextRenderInput
+  body: BodyProperties
 }
 
+/**
+ * Gathers the text of a shape whose rectangle is `box` (EMU) and finds the scale at which it fits. Null when
+ * there is nothing to draw.
+ */
+export function prepareTextBody(
+  presentation: PresentationHandle,
+  shape: ShapeHandle,
+  box: Rect,
+  theme: ThemeContext | null,
+  placeholderType: string | null,
+  context: RenderContext,
+): PreparedTextBody | null {
+  if (shape.snapshot.kind !== 'shape') return null
+  const defaultPt = defaultFontSizePt(placeholderType)
+  const centred = !isPlaceholder(shape) && !isTextBox(shape)
+  const paraData = shapeParagraphs(presentation, shape, defaultPt, centred ? 'center' : 'left')
+  if (!paraData.some(({ runs }) => runs.some(run => run.text && run.text !== '\n'))) return null
+
+  const body = getBodyPropertiesEffective(presentation, shape)
+  const vert = textVertMode(body.vert)
+  const turned = vert === 'cw90' || vert === 'cw270'
+  const rect = textRect(shape, box, body, turned && context.mode === 'svg')
+  const fonts = getThemeFonts(presentation)
+  const input: TextRenderInput = {
+    theme,
+    paraData,
+    numberLabels: computeNumberLabels(paraData),
+    autoFitScale: body.autoFitParams?.fontScale ?? 1,
+    lineHeightScale: 1 - (body.autoFitParams?.lnSpcReduction ?? 0),
+    defaultPt,
+    themeFace: (isTitle(placeholderType) ? fonts?.majorLatin : fonts?.minorLatin) ?? null,
+    defaultColor: renderTextColor,
+    anchor: body.anchor ?? (centred ? 'center' : 'top'),
+    anchorCentered: body.anchorCentered ?? false,
+    // A shape without width still shows its text, in one line that begins or is centred there
+    wrap: body.wrap !== 'none' && (turned ? rect.h : rect.w) > 0,
+    innerX: rect.x,
+    innerY: rect.y,
+    innerW: rect.w,
+    innerH: rect.h,
+    measure: context.measure,
+    resolveFamily: context.resolveFamily,
+    vert,
+    columns:
+      vert === 'none' && body.columns && body.columns.count > 1
+        ? { count: body.columns.count, gapPx: (body.columns.gapEmu ?? 0) / 9525 }
+        : null,
+  }
+  if (input.autoFitScale === 1 && body.autoFitParams && getAutofit(shape) === 'normal') {
+    input.autoFitScale = fittingScale(input, (turned ? rect.w : rect.h) / 9525)
+  }
+  return { input, body }
+}
+
+const isTitle = (placeholderType: string | null) =>
+  placeholderType === 'title' || placeholderType === 'ctrTitle'
+
+function defaultFontSizePt(placeholderType: string | null): number {
+  if (isTitle(placeholderType)) return 44
+  if (placeholderType === 'subTitle') return 32
+  return ['ftr', 'dt', 'sldNum'].includes(placeholderType ?? '') ? 12 : 18
+}
+
+/** How the lines of a vertical text are drawn: turned, or as letters one below the other. */
+export function textVertMode(vert: string | null | undefined): VerticalMode {
+  switch (vert) {
+    case 'vert':
+    case 'eaVert':
+    case 'mongolianVert':
+      return 'cw90'
+    case 'vert270':
+      return 'cw270'
+    case 'wordArtVert':
+    case 'wordArtVertRtl':
+      return 'upright'
+    default:
+      return 'none'
+  }
+}
+
+/** The largest scale, in steps of 5 %, at which the text is no higher than its box. */
+function fittingScale(input: TextRenderInput, availablePx: number): number {
+  if (!(availablePx > 0)) return 1
+  const fits = (autoFitScale: number) =>
+    measureLayoutHeight(buildLayoutInput({ ...input, autoFitScale }), input.measure) <= availablePx
+  for (let percent = 100; percent > 25; percent -= 5) {
+    if (fits(percent / 100)) return percent / 100
+  }
+  return 0.25
+}
+
+// The rectangle of the text
+
+function textRect(shape: ShapeHandle, box: Rect, { margins }: BodyProperties, insetsTurn: boolean): Rect {
+  const left = margins.left ?? defaultSideInset
+  const right = margins.right ?? defaultSideInset
+  const top = margins.top ?? defaultTopInset
+  const bottom = margins.bottom ?? defaultTopInset
+  if (insetsTurn) return { x: box.x + top, y: box.y + left, w: box.w - top - bottom, h: box.h - left - right }
+
+  const part = textRectFractions(shape)
+  const area = part
+    ? {
+        x: box.x + part.l * box.w,
+        y: box.y + part.t * box.h,
+        w: (part.r - part.l) * box.w,
+        h: (part.b - part.t) * box.h,
+      }
+    : box
+  const inner = { x: area.x + left, y: area.y + top, w: area.w - left - right, h: area.h - top - bottom }
+  return part && (inner.w <= 0 || inner.h <= 0) ? area : inner
+}
+
+/** The part of the shape's box that its geometry leaves to the text. */
+function textRectFractions(shape: ShapeHandle): { l: number; t: number; r: number; b: number } | null {
+  const bounds = getShapeBounds(shape)
+  if (!bounds || bounds.w <= 0 || bounds.h <= 0) return null
+  const preset = getPresetGeometry(shape)
+  const geometry = preset
+    ? getPresetGeometryForBox(preset, bounds, getAdjustValues(shape))
+    : getCustomGeometry(shape)
+  const rect = geometry?.textRect
+  if (!rect || rect.r <= rect.l || rect.b <= rect.t) return null
+  const { w, h } = bounds
+  return { l: rect.l / w, t: rect.t / h, r: rect.r / w, b: rect.b / h }
+}
+
+// Paragraphs
+
+function shapeParagraphs(
+  presentation: PresentationHandle,
+  shape: ShapeHandle,
+  defaultPt: number,
+  defaultAlign: TextAlign,
+): ParagraphData[] {
+  return Array.from({ length: getParagraphCount(shape) }, (_, index) =>
+    prepareParagraph(presentation, shape, index, getParagraphRuns(shape, index), {
+      defaultPt,
+      defaultAlign,
+      formatOf: selector => getRunFormatEffective(presentation, shape, index, selector),
+      linkOf: run => ({
+        action: getRunClickAction(shape, index, run),
+        tooltip: getRunTooltip(shape, index, run),
+      }),
+    }),
+  )
+}
+
+/** What differs between the text of a shape and that of a table cell. */
+export interface ParagraphSource {
+  defaultPt: number
+  defaultAlign: TextAlign
+  formatOf: (selector: RunSelector) => RunFormat
+  /** The link of the run with this place among the paragraph's runs. */
+  linkOf: (run: number) => { action: ClickAction | null; tooltip: string | null }
+}
+
+/** Gathers a paragraph of a shape or a table cell. */
+export function prepareParagraph(
+  presentation: PresentationHandle,
+  holder: TextHolder,
+  index: number,
+  entries: RunEntry[],
+  { defaultPt, defaultAlign, formatOf, linkOf }: ParagraphSource,
+): ParagraphData {
+  const properties = getParagraphPropertiesEffective(presentation, holder, index)
+  const bulletIsPicture = hasPictureBullet(holder, index)
+  const bulletImage = bulletIsPicture ? getPictureBulletBytes(holder, index) : null
+  const languages = entries.length ? getRunLanguages(holder, index) : []
+  const counts = { r: 0, fld: 0, br: 0 }
+  const runs = entries.map((entry, position): RunData => {
+    const place = counts[entry.kind]++
+    if (entry.kind === 'br') {
+      const fmt = formatOf({ breakIndex: place })
+      return { text: '\n', fmt, sizePt: fmt.size ?? defaultPt }
+    }
+    const fmt = formatOf(entry.kind === 'r' ? place : { fieldIndex: place })
+    const text = entry.kind === 'fld' && entry.type === 'slidenum' ? slideNumberText : entry.text
+    const run: RunData = {
+      text,
+      fmt,
+      sizePt: fmt.size ?? defaultPt,
+      ...decimalSeparatorField(languages[position] ?? null),
+    }
+    const link = entry.kind === 'r' ? linkOf(place) : null
+    const href = link?.action && clickActionHref(presentation, link.action)
+    if (href) {
+      run.href = href
+      if (link.tooltip !== null) run.hrefTip = link.tooltip
+    }
+    return run
+  })
+  const paragraph: ParagraphData = {
+    runs,
+    align: properties.align ?? defaultAlign,
+    level: properties.level,
+    indent: { leftEmu: properties.marL, rightEmu: properties.marR, firstLineEmu: properties.indent },
+    lineSpacing: properties.lineSpacing,
+    spaceBefore: properties.spaceBefore,
+    spaceAfter: properties.spaceAfter,
+    bulletStyle: properties.bullet,
+    bulletDetail: properties.bulletDetail,
+    bulletIsPicture,
+    bulletImageHref: bulletImage && imageDataUri(bulletImage),
+    latinLineBreak: properties.latinLineBreak,
+    tabStops: properties.tabStops,
+    defaultTabSizeEmu: properties.defaultTabSizeEmu,
+  }
+  if (!runs.length) paragraph.emptySizePt = formatOf(null).size ?? defaultPt
+  return paragraph
+}
+
+const decimalSeparators = new Map<string, string>()
+
 /** The decimal separator of a language, where it is not a point. */
-export function decimalSeparatorField(_language: string | null): { decimalSeparator?: string } {
-  throw new Error('not written yet')
+export function decimalSeparatorField(language: string | null): { decimalSeparator?: string } {
+  if (!language) return {}
+  let separator = decimalSeparators.get(language)
+  if (separator === undefined) {
+    separator = readDecimalSeparator(language)
+    decimalSeparators.set(language, separator)
+  }
+  return separator === '.' ? {} : { decimalSeparator: separator }
+}
+
+function readDecimalSeparator(language: string): string {
+  try {
+    const parts = new Intl.NumberFormat(language, { numberingSystem: 'latn' }).formatToParts(1.5)
+    return parts.find(part => part.type === 'decimal')?.value ?? '.'
+  } catch {
+    return '.' // no language that the platform knows
+  }
 }

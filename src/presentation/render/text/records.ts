@@ -1,7 +1,7 @@
 /** What the steps of the text engine hand on: prepared paragraphs, styled pieces, laid-out lines. */
 
-import type { ThemeColors } from '../../model/color/theme'
-import type { ParagraphProperties } from '../../model/text/paragraph-format'
+import type { ThemeContext } from '../../model/color/theme'
+import type { Bullet, BulletDetail, TabStop, TextAlign, TextSpacing } from '../../model/text/paragraph-format'
 import type { RunFormat } from '../../model/text/run-format'
 import type { TextBevel } from '../paint/text-bevel'
 
@@ -62,24 +62,25 @@ export interface ParagraphData {
   runs: RunData[]
   /** Only in a paragraph without any run, field or break. */
   emptySizePt?: number
-  align: NonNullable<ParagraphProperties['align']>
+  align: TextAlign
   level: number
   indent: { leftEmu: number | null; rightEmu: number | null; firstLineEmu: number | null }
-  lineSpacing: ParagraphProperties['lineSpacing']
-  spcBefPts: number | null
-  spcAftPts: number | null
-  bulletStyle: ParagraphProperties['bullet']
-  bulletDetail: ParagraphProperties['bulletDetail']
+  lineSpacing: TextSpacing | null
+  /** Per cent means that part of the paragraph's largest font size. */
+  spaceBefore: TextSpacing | null
+  spaceAfter: TextSpacing | null
+  bulletStyle: Bullet | null
+  bulletDetail: BulletDetail
   bulletIsPicture: boolean
   bulletImageHref: string | null
   latinLineBreak?: boolean
-  tabStops?: ParagraphProperties['tabStops']
+  tabStops?: TabStop[]
   defaultTabSizeEmu?: number
 }
 
 /** A prepared text and the place where it goes. */
 export interface TextRenderInput {
-  theme: ThemeColors | null
+  theme: ThemeContext | null
   paraData: ParagraphData[]
   /** The auto-number label of each paragraph, or null. */
   numberLabels: (string | null)[]
@@ -179,7 +180,7 @@ export interface BulletPiece {
 
 export interface TabStopPx {
   positionPx: number
-  alignment: 'left' | 'center' | 'right' | 'decimal'
+  alignment: TabStop['alignment']
 }
 
 export interface LayoutParagraph {
@@ -190,7 +191,8 @@ export interface LayoutParagraph {
   firstIndentPx: number
   spcBefPx: number
   spcAftPx: number
-  lineSpacing: { kind: 'pct'; value: number } | { kind: 'pts'; px: number } | null
+  /** "pts" is in px here. */
+  lineSpacing: TextSpacing | null
   lineAdvanceScale: number
   bullet: BulletPiece | null
   tabStops: TabStopPx[]

@@ -1,16 +1,29 @@
-import type { ThemeColors } from '../../model/color/theme'
+import type { ThemeContext } from '../../model/color/theme'
 import type { PresentationHandle, ShapeHandle } from '../../model/deck/handles'
+import { getTextBody3d } from '../../model/shape/shape-3d'
+import { getTextRotation } from '../../model/text/text-bodies'
+import { buildTextBevel } from '../paint/text-bevel'
 import type { RenderContext } from '../render-state'
+import { attr, emuToPx } from '../svg-output'
+import { renderPreparedText } from './emit'
+import { prepareTextBody } from './prepare'
 import type { Rect } from './records'
 
 /** Draws the text of a shape whose rectangle is `box` (EMU). Empty when there is nothing to draw. */
 export function renderTextBody(
-  _presentation: PresentationHandle,
-  _shape: ShapeHandle,
-  _box: Rect,
-  _theme: ThemeColors | null,
-  _placeholderType: string | null,
-  _context: RenderContext,
+  presentation: PresentationHandle,
+  shape: ShapeHandle,
+  box: Rect,
+  theme: ThemeContext | null,
+  placeholderType: string | null,
+  context: RenderContext,
 ): string {
-  throw new Error('not written yet')
+  const prepared = prepareTextBody(presentation, shape, box, theme, placeholderType, context)
+  if (!prepared) return ''
+  const { input } = prepared
+  const markup = renderPreparedText({ ...input, bevel: buildTextBevel(getTextBody3d(shape)) })
+  const angle = getTextRotation(shape)
+  if (!angle) return markup
+  const centre = `${emuToPx(input.innerX + input.innerW / 2)} ${emuToPx(input.innerY + input.innerH / 2)}`
+  return `<g${attr('transform', `rotate(${angle} ${centre})`)}>${markup}</g>`
 }

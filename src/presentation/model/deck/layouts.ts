@@ -1,0 +1,125 @@
+import { RelationshipType } from '../package/namespaces'
+import { parseXmlCached, relatedPartName } from '../package/package'
+import { getAttr, type XmlElement } from '../package/xml-tree'
+import type {
+  LayoutHandle,
+  PresentationHandle,
+  ShapeHandle,
+  ShapeSnapshot,
+  SlideHandle,
+  SlideSummary,
+} from './handles'
+import { buildSlideHandle } from './presentation'
+import { readLayoutSummary, readShapeTree } from './shape-tree'
+
+const layouts = new WeakMap<SlideHandle, LayoutHandle | null>()
+
+/** The slide's layout, or null. Decoration has none: it is no slide. */
+export function getSlideLayout(slide: SlideHandle): LayoutHandle | null {
+  let layout = layouts.get(slide)
+  if (layout === undefined) {
+    layout = findSlideLayout(slide)
+    layouts.set(slide, layout)
+  }
+  return layout
+}
+
+function findSlideLayout(slide: SlideHandle): LayoutHandle | null {
+  if (slide.shownOn) return null
+  const partName = relatedPartName(slide.package, slide.partName, RelationshipType.slideLayout, {
+    external: true,
+  })
+  const part = partName === null ? null : slide.package.getPart(partName)
+  if (!part || partName === null) return null
+  const summary = readLayoutSummary(parseXmlCached(part.data))
+  return { package: slide.package, partName, part: summary, shownOn: slide }
+}
+
+export interface MasterSummary extends SlideSummary {
+  partName: string
+}
+
+/** The shapes of the layout's master, for placeholders that inherit from it. */
+export function getLayoutMaster(layout: LayoutHandle): MasterSummary | null {
+  const partName = relatedPartName(layout.package, layout.partName, RelationshipType.slideMaster, {
+    external: true,
+  })
+  const part = partName === null ? null : layout.package.getPart(partName)
+  if (!part || partName === null) return null
+  const root = parseXmlCached(part.data)
+  return { partName, root, shapes: readShapeTree(root, 'sldMaster').shapes }
+}
+
+/** The layout's shapes that every slide shows: those that are no placeholders. */
+export function getLayoutDecorationShapes(
+  _presentation: PresentationHandle,
+  layout: LayoutHandle,
+): ShapeHandle[] {
+  return decorationShapes(layout, layout)
+}
+
+export function getMasterDecorationShapes(
+  _presentation: PresentationHandle,
+  layout: LayoutHandle,
+): ShapeHandle[] {
+  const master = getLayoutMaster(layout)
+  return master ? decorationShapes(layout, { partName: master.partName, part: master }) : []
+}
+
+function decorationShapes(
+  layout: LayoutHandle,
+  source: { partName: string; part: SlideSummary },
+): ShapeHandle[] {
+  const shown = source.part.shapes.filter(
+    shape => shape.placeholderType === null && shape.placeholderIdx === null,
+  )
+  return buildSlideHandle(layout.package, source.partName, source.part, shown, layout.shownOn).shapes
+}
+
+function hidesMasterShapes(root: XmlElement): boolean {
+  const shown = getAttr(root, 'showMasterSp')
+  return shown === '0' || shown === 'false'
+}
+
+export const slideHidesMasterShapes = (slide: SlideHandle) => hidesMasterShapes(slide.part.root)
+export const layoutHidesMasterShapes = (layout: LayoutHandle) => hidesMasterShapes(layout.part.root)
+
+const placeholderTypeFallbacks = new Map([
+  ['ctrTitle', ['ctrTitle', 'title']],
+  ['title', ['title', 'ctrTitle']],
+  ['subTitle', ['subTitle', 'body']],
+])
+
+/**
+ * The placeholder from which bounds, body properties and text are inherited: the same index, else the type or one
+ * that stands in for it.
+ */
+export function findPlaceholderMatch(
+  shapes: ShapeSnapshot[],
+  index: number | null,
+  type: string | null,
+): ShapeSnapshot | undefined {
+  const types = type === null ? [] : (placeholderTypeFallbacks.get(type) ?? [type])
+  return findByIndex(shapes, index) ?? findByType(shapes, types)
+}
+
+/** The placeholder from which fills, lines and effects are inherited: the same index, else exactly the same type. */
+export function findExactPlaceholder(
+  shapes: ShapeSnapshot[],
+  index: number | null,
+  type: string | null,
+): ShapeSnapshot | undefined {
+  return findByIndex(shapes, index) ?? findByType(shapes, type === null ? [] : [type])
+}
+
+function findByIndex(shapes: ShapeSnapshot[], index: number | null): ShapeSnapshot | undefined {
+  return index === null ? undefined : shapes.find(shape => shape.placeholderIdx === index)
+}
+
+function findByType(shapes: ShapeSnapshot[], types: string[]): ShapeSnapshot | undefined {
+  for (const type of types) {
+    const found = shapes.find(shape => shape.placeholderType === type)
+    if (found) return found
+  }
+  return undefined
+}

@@ -1,0 +1,34 @@
+import type { ClickAction, PresentationHandle } from '../model/deck/handles'
+import { getSlideIndex } from '../model/deck/presentation'
+
+const internalTargets: { [kind in ClickAction['kind']]?: string } = {
+  endShow: '#pptx-end-show',
+  lastSlideViewed: '#pptx-last-slide-viewed',
+  nextSlide: '#pptx-next-slide',
+  prevSlide: '#pptx-prev-slide',
+  firstSlide: '#pptx-first-slide',
+  lastSlide: '#pptx-last-slide',
+}
+
+/**
+ * The link target of a click action. Targets within the show begin with "#"; a URL from the deck passes only with a
+ * scheme that cannot run anything.
+ */
+export function clickActionHref(
+  presentation: PresentationHandle,
+  action: ClickAction | null | undefined,
+): string | undefined {
+  if (!action) return undefined
+  switch (action.kind) {
+    case 'url':
+      return /^(https?|mailto):/i.test(action.url) ? action.url : undefined
+    case 'customShow':
+      return `#pptx-custom-show?id=${action.id}&return=${action.returnToShow}`
+    case 'slide': {
+      const index = getSlideIndex(presentation, action.slide)
+      return index < 0 ? undefined : `#slide-${index + 1}`
+    }
+    default:
+      return internalTargets[action.kind]
+  }
+}

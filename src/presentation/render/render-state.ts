@@ -1,0 +1,44 @@
+import type { ColorMap } from '../model/color/colors'
+import type { MeasureText, ResolveFamily } from './text/records'
+
+/** What the renderer hands down with every shape. Groups and the decoration pass draw with changed copies. */
+export interface RenderContext {
+  /** The product of the scales of the groups around the shape. */
+  groupScale: { sx: number; sy: number }
+  /** True when the groups around the shape mirror it. */
+  groupReflected: boolean
+  /** SVG transforms that undo those of the groups around the shape, the innermost first. */
+  inverseGroupTransform: string
+  /** How text is written: as SVG text, or else as XHTML. */
+  mode: TextLayoutMode
+  measure: MeasureText
+  resolveFamily: ResolveFamily
+  /** False while the decoration of master and layout is drawn. */
+  ownShapes: boolean
+  /**
+   * The slide's background as a group that shapes can show through themselves, and its size in px. The first shape
+   * that needs it sets the id; all copies of the context share this one record.
+   */
+  background: { id: string; width: number; height: number }
+}
+
+export type TextLayoutMode = 'svg' | 'foreignObject'
+
+/**
+ * What every drawing function of a render reads. Set at the start of each render, which is one synchronous call,
+ * so two never mix.
+ */
+export let renderColorMap: ColorMap | null = null
+export let renderTextColor = '#000000'
+export let slideNumberText = '1'
+
+export function setRenderState(colorMap: ColorMap, textColor: string, slideNumber: string): void {
+  renderColorMap = colorMap
+  renderTextColor = textColor
+  slideNumberText = slideNumber
+}
+
+let defCount = 0
+
+/** An id for a gradient, pattern, clip path, filter…, unique as long as the library is loaded. */
+export const nextDefId = () => `vxdef-${(defCount++).toString(36)}`

@@ -1,0 +1,233 @@
+import {
+  type Attributes,
+  type ChartFrame,
+  drawChartText,
+  drawLine,
+  element,
+  type Point,
+  rotation,
+  textLook,
+} from './frame'
+import type { ChartTextStyle, DisplayUnit, LabelAlign, PointList, TickMark } from './model'
+import { formatChartNumber } from './number-format'
+import { niceTicks, tickValues, valueToX, valueToY } from './scale'
+
+export interface ValueAxisSpec {
+  /** Vertical: the values run up the plot. */
+  orientation: 'vertical' | 'horizontal'
+  side?: 'left' | 'right'
+  min: number
+  max: number
+  majorUnit?: number
+  minorUnit?: number
+  /** Labels a share of 1 as per cent. */
+  percent?: boolean
+  displayUnits?: DisplayUnit
+  numberFormat?: string
+  majorGridlines?: boolean
+  majorGridlineColor?: string
+  minorGridlines?: boolean
+  minorGridlineColor?: string
+  minorGridlineWidthEmu?: number
+  lineColor?: string
+  lineHidden?: boolean
+  majorTickMark?: TickMark
+  labelRotationDeg?: number
+  labelStyle?: ChartTextStyle
+}
+
+export interface CategoryAxisSpec {
+  orientation: 'vertical' | 'horizontal'
+  labels: PointList<string>
+  count: number
+  /** Only every n-th category gets a label. */
+  skip?: number
+  labelStyle?: ChartTextStyle
+  labelRotationDeg?: number
+  labelAlign?: LabelAlign
+  lineColor?: string
+  lineHidden?: boolean
+  majorTickMark?: TickMark
+  minorTickMark?: TickMark
+}
+
+const displayUnits: Record<DisplayUnit, { factor: number; label: string }> = {
+  hundreds: { factor: 100, label: 'Hundreds' },
+  thousands: { factor: 1000, label: 'Thousands' },
+  tenThousands: { factor: 1e4, label: 'Ten Thousands' },
+  hundredThousands: { factor: 1e5, label: 'Hundred Thousands' },
+  millions: { factor: 1e6, label: 'Millions' },
+  tenMillions: { factor: 1e7, label: 'Ten Millions' },
+  hundredMillions: { factor: 1e8, label: 'Hundred Millions' },
+  billions: { factor: 1e9, label: 'Billions' },
+  trillions: { factor: 1e12, label: 'Trillions' },
+}
+
+const lineColor = '#000000'
+const gridlineColor = '#D9D9D9'
+const majorTickLength = 5
+const minorTickLength = 3
+
+/** One edge of the plot as an axis: where it stands, and which way leads out of the plot. */
+interface Edge {
+  vertical: boolean
+  at: number
+  outward: 1 | -1
+}
+
+/** Draws a value axis with its gridlines, ticks and labels. */
+export function drawValueAxis(frame: ChartFrame, spec: ValueAxisSpec): string {
+  const { min, max } = spec
+  const vertical = spec.orientation === 'vertical'
+  const edge = edgeOf(frame, spec.orientation, spec.side)
+  const place = vertical ? valueToY(frame, spec) : valueToX(frame, spec)
+  const stated = spec.majorUnit ? tickValues(min, max, spec.majorUnit) : []
+  const ticks = stated.length ? stated : niceTicks(min, max)
+  const unit = spec.displayUnits && displayUnits[spec.displayUnits]
+  const color = spec.lineColor ?? lineColor
+  const look = axisTextLook(spec.labelStyle)
+
+  let markup = spec.minorGridlines ? drawMinorGridlines(frame, spec, ticks) : ''
+  for (const tick of ticks) {
+    const position = place(tick)
+    if (spec.majorGridlines) {
+      markup += drawGridline(frame, vertical, position, spec.majorGridlineColor, '0.5')
+    }
+    markup += drawTick(edge, position, spec.majorTickMark ?? 'out', majorTickLength, color)
+    const [x, y] = vertical ? [edge.at + 4 * edge.outward, position] : [position, edge.at + 12]
+    const attributes = {
+      'text-anchor': vertical ? (edge.outward < 0 ? 'end' : 'start') : 'middle',
+      'dominant-baseline': 'middle',
+      ...look,
+      transform: rotation(spec.labelRotationDeg, x, y),
+    }
+    const label = spec.percent
+      ? `${Math.round(tick * 100)}%`
+      : formatChartNumber(tick / (unit?.factor ?? 1), spec.numberFormat)
+    markup += drawChartText(frame, x, y, attributes, label)
+  }
+  if (unit) markup += drawUnitLabel(frame, vertical, unit.label)
+  if (!spec.lineHidden) markup += drawAxisLine(frame, edge, color)
+  return markup
+}
+
+function drawMinorGridlines(frame: ChartFrame, spec: ValueAxisSpec, majorTicks: number[]): string {
+  const { min, max } = spec
+  const vertical = spec.orientation === 'vertical'
+  const place = vertical ? valueToY(frame, spec) : valueToX(frame, spec)
+  const span = max - min || 1
+  const fraction = (value: number) => ((value - min) / span).toFixed(10)
+  const taken = new Set(majorTicks.map(fraction))
+  const step = majorTicks.length > 1 ? (majorTicks[1]! - majorTicks[0]!) / 5 : span / 5
+  const stated = spec.minorUnit ? tickValues(min, max, spec.minorUnit) : []
+  const width = spec.minorGridlineWidthEmu === undefined ? '0.5' : String(spec.minorGridlineWidthEmu / 9525)
+  return (stated.length ? stated : tickValues(min, max, step))
+    .filter(value => !taken.has(fraction(value)))
+    .map(value =>
+      drawGridline(frame, vertical, place(value), spec.minorGridlineColor, width, {
+        'data-chart-gridline': 'minor',
+      }),
+    )
+    .join('')
+}
+
+function drawUnitLabel(frame: ChartFrame, vertical: boolean, label: string): string {
+  const look = textLook({ italic: true }, 0, '#6B7280')
+  const x = vertical ? frame.plotX - 26 : frame.plotX + frame.plotW
+  const y = vertical ? frame.plotY + frame.plotH / 2 : frame.plotY + frame.plotH + 22
+  const attributes = {
+    ...look,
+    'font-size': '9',
+    'text-anchor': vertical ? 'middle' : 'end',
+    transform: vertical ? rotation(-90, x, y) : undefined,
+  }
+  return drawChartText(frame, x, y, attributes, label)
+}
+
+/** Draws the axis that names the categories; in bar charts it stands upright, the first category below. */
+export function drawCategoryAxis(frame: ChartFrame, spec: CategoryAxisSpec): string {
+  const { count, skip = 1, labelRotationDeg: turn = 0 } = spec
+  const vertical = spec.orientation === 'vertical'
+  const edge = edgeOf(frame, spec.orientation)
+  const color = spec.lineColor ?? lineColor
+  const look = axisTextLook(spec.labelStyle)
+  const length = vertical ? frame.plotH : frame.plotW
+  const start = vertical ? frame.plotY : frame.plotX
+  const band = length / count
+  const mostCharacters = Math.abs(turn) >= 30 ? 28 : 14
+
+  let markup = ''
+  for (let index = 0; index < count; index += skip) {
+    const text = spec.labels[index] ?? String(index + 1)
+    const label = text.length > mostCharacters ? `${text.slice(0, mostCharacters - 2)}…` : text
+    const single = count === 1 // stands at the start of the plot, as its point does in a line chart
+    const [x, y] = vertical
+      ? [edge.at - 4, start + (count - 1 - index + 0.5) * band]
+      : [single ? start : start + (index + 0.5) * band, edge.at + 12]
+    const attributes = {
+      'text-anchor': vertical ? 'end' : categoryAnchor(spec.labelAlign, turn),
+      'dominant-baseline': 'middle',
+      ...look,
+      transform: rotation(turn, x, y),
+    }
+    markup += drawChartText(frame, x, y, attributes, label)
+  }
+  if (!spec.lineHidden) markup += drawAxisLine(frame, edge, color)
+  for (let index = 0; index <= count; index++) {
+    markup += drawTick(edge, start + index * band, spec.majorTickMark ?? 'out', majorTickLength, color)
+  }
+  for (let index = 0; index < count; index++) {
+    const position = start + (index + 0.5) * band
+    markup += drawTick(edge, position, spec.minorTickMark ?? 'none', minorTickLength, color)
+  }
+  return markup
+}
+
+function categoryAnchor(align: LabelAlign | undefined, turn: number): string {
+  if (align) return { l: 'start', r: 'end', ctr: 'middle' }[align]
+  return turn > 0 ? 'end' : turn < 0 ? 'start' : 'middle'
+}
+
+export function axisTextLook(style: ChartTextStyle | undefined): Attributes {
+  return textLook(style, 10, '#6B7280')
+}
+
+function edgeOf(frame: ChartFrame, orientation: 'vertical' | 'horizontal', side?: 'left' | 'right'): Edge {
+  if (orientation === 'horizontal') return { vertical: false, at: frame.plotY + frame.plotH, outward: 1 }
+  if (side === 'right') return { vertical: true, at: frame.plotX + frame.plotW, outward: 1 }
+  return { vertical: true, at: frame.plotX, outward: -1 }
+}
+
+function drawTick(edge: Edge, position: number, mark: TickMark, length: number, color: string): string {
+  if (mark === 'none') return ''
+  const outside = mark === 'in' ? edge.at : edge.at + length * edge.outward
+  const inside = mark === 'out' ? edge.at : edge.at - length * edge.outward
+  const point = (at: number): Point => (edge.vertical ? [at, position] : [position, at])
+  return drawLine(point(outside), point(inside), color, '1')
+}
+
+function drawAxisLine(frame: ChartFrame, edge: Edge, color: string): string {
+  return edge.vertical
+    ? drawLine([edge.at, frame.plotY], [edge.at, frame.plotY + frame.plotH], color, '1')
+    : drawLine([frame.plotX, edge.at], [frame.plotX + frame.plotW, edge.at], color, '1')
+}
+
+/** A line across the whole plot; it stands upright where the axis lies flat. */
+function drawGridline(
+  frame: ChartFrame,
+  verticalAxis: boolean,
+  position: number,
+  color = gridlineColor,
+  width: string,
+  marker: Attributes = {},
+): string {
+  const { plotX, plotY, plotW, plotH } = frame
+  return element('line', {
+    ...marker,
+    ...(verticalAxis
+      ? { x1: plotX, y1: position, x2: plotX + plotW, y2: position }
+      : { x1: position, y1: plotY, x2: position, y2: plotY + plotH }),
+    stroke: color,
+    'stroke-width': width,
+  })
+}

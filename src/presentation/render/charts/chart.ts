@@ -1,0 +1,241 @@
+import type { ThemeColors } from '../../model/color/theme'
+import type { ShapeHandle } from '../../model/deck/handles'
+import { getShapeFlips } from '../../model/shape/shapes'
+import { drawCategoryAxis, drawValueAxis } from './axes'
+import { drawBarChart } from './bars'
+import { drawCombinedChart, isCombined } from './combined'
+import {
+  type ChartFrame,
+  chartPalette,
+  drawChartText,
+  element,
+  layoutChartFrame,
+  paletteColor,
+  rotation,
+  textLook,
+} from './frame'
+import { drawLegend, type LegendEntry } from './legend'
+import { drawLineChart } from './lines'
+import { hasOwnMarker } from './markers'
+import { type ChartKind, type ChartModel, type ChartTextStyle, categoryCount, valueAt } from './model'
+import { drawPieChart } from './pie'
+import { drawRadarChart } from './radar'
+import { getFrameChart } from './reader'
+import { computeValueRange } from './scale'
+import { drawBubbleChart, drawScatterChart } from './scatter'
+
+/** Each point of a chart is drawn several times over; more of them than this no slide can show. */
+const mostPoints = 20_000
+
+/**
+ * Draws the chart of a graphic frame. The box is in EMU on the slide; `transformAttr` is written into the
+ * group as it is. Null where there is no chart that we can draw.
+ */
+export function renderChart(
+  frame: ShapeHandle,
+  x: number,
+  y: number,
+  w: number,
+  h: number,
+  transformAttr: string,
+  themeColors: ThemeColors | null,
+  groupReflected: boolean,
+): string | null {
+  let model: ChartModel | null
+  try {
+    model = getFrameChart(frame)
+  } catch {
+    return null
+  }
+  if (!model) return null
+  const flips = getShapeFlips(frame)
+  const reflected = groupReflected !== (flips?.horizontal !== flips?.vertical)
+  const box = { x: x / 9525, y: y / 9525, w: w / 9525, h: h / 9525 }
+  const content = drawChart(model, box, themeColors, reflected)
+  return content === null ? null : `<g${transformAttr}>${content}</g>`
+}
+
+/** Draws a chart into a box in px. */
+export function drawChart(
+  source: ChartModel,
+  box: { x: number; y: number; w: number; h: number },
+  themeColors: ThemeColors | null,
+  reflected = false,
+): string | null {
+  const model = { ...source, kind: drawnKind(source.kind) }
+  const { kind } = model
+  if (Math.max(1, categoryCount(model)) * model.series.length > mostPoints) return null
+  const palette = chartPalette(themeColors)
+  const hasCategories = kind === 'column' || kind === 'bar' || kind === 'line' || kind === 'area'
+  const hasAxes = hasCategories || kind === 'scatter' || kind === 'bubble'
+  const frame = layoutChartFrame(model, box, hasAxes, reflected)
+  const { plotX, plotY, plotW, plotH } = frame
+
+  let axes = ''
+  let series: string
+  if (hasCategories && kind !== 'bar' && isCombined(model)) {
+    ;({ axes, series } = drawCombinedChart(frame, model, palette))
+  } else {
+    if (hasCategories && !model.valueAxisHidden) axes = drawModelValueAxis(frame, model)
+    series = drawSeries(frame, model, palette)
+  }
+  if (hasCategories) axes += drawModelCategoryAxis(frame, model)
+
+  const areaPaint = (fill: string, stroke = 'none') => ({ fill, stroke, 'stroke-width': '0.6' })
+  const corner = model.roundedCorners ? '6' : undefined
+  const chartArea = {
+    ...areaPaint(model.chartAreaFill ?? '#FFFFFF', model.chartAreaStrokeColor),
+    rx: corner,
+    ry: corner,
+  }
+  let markup = element('rect', { x: box.x, y: box.y, width: box.w, height: box.h, ...chartArea })
+  if (model.plotAreaFill || model.plotAreaStrokeColor) {
+    const plotArea = areaPaint(model.plotAreaFill ?? 'none', model.plotAreaStrokeColor)
+    markup += element('rect', { x: plotX, y: plotY, width: plotW, height: plotH, ...plotArea })
+  }
+  if (model.title) {
+    const look = {
+      'text-anchor': 'middle',
+      'dominant-baseline': 'middle',
+      ...textLook(model.titleStyle, 13, '#1F2937', true),
+    }
+    markup += drawChartText(frame, box.x + box.w / 2, frame.titleY, look, model.title)
+  }
+  markup += axes
+  markup += drawAxisTitle(
+    frame,
+    model.valueAxisTitle,
+    model.valueAxisTitleStyle,
+    plotX - 26,
+    plotY + plotH / 2,
+    model.valueAxisTitleRotationDeg ?? -90,
+  )
+  markup += drawAxisTitle(
+    frame,
+    model.categoryAxisTitle,
+    model.categoryAxisTitleStyle,
+    plotX + plotW / 2,
+    plotY + plotH + 28,
+    model.categoryAxisTitleRotationDeg,
+  )
+  markup += series
+  if (!model.series.some(own => own.values.some((_, point) => valueAt(own, point) !== null))) {
+    const look = {
+      'text-anchor': 'middle',
+      'dominant-baseline': 'middle',
+      'font-family': 'sans-serif',
+      'font-size': '12',
+      fill: '#9CA3AF',
+    }
+    markup += drawChartText(frame, plotX + plotW / 2, plotY + plotH / 2, look, `chart (${kind}) — no data`)
+  }
+  if (model.legend) markup += drawLegend(frame, model.legend, legendEntries(model, palette))
+  return markup
+}
+
+type DrawnKind = Exclude<ChartKind, 'stock' | 'surface'>
+
+/** Stock charts are drawn as lines, surfaces as columns. */
+function drawnKind(kind: ChartKind): DrawnKind {
+  return kind === 'stock' ? 'line' : kind === 'surface' ? 'column' : kind
+}
+
+function drawSeries(frame: ChartFrame, model: ChartModel & { kind: DrawnKind }, palette: string[]): string {
+  switch (model.kind) {
+    case 'column':
+    case 'bar':
+      return drawBarChart(frame, model, palette, model.kind === 'bar')
+    case 'line':
+    case 'area':
+      return drawLineChart(frame, model, palette, model.kind === 'area')
+    case 'pie':
+    case 'doughnut':
+      return drawPieChart(frame, model, palette, model.kind === 'doughnut')
+    case 'scatter':
+      return drawScatterChart(frame, model, palette)
+    case 'bubble':
+      return drawBubbleChart(frame, model, palette)
+    case 'radar':
+      return drawRadarChart(frame, model, palette)
+  }
+}
+
+function drawModelValueAxis(frame: ChartFrame, model: ChartModel): string {
+  const { min, max, step } = computeValueRange(model)
+  return drawValueAxis(frame, {
+    orientation: model.kind === 'bar' ? 'horizontal' : 'vertical',
+    min,
+    max,
+    percent: model.grouping === 'percentStacked',
+    majorUnit: model.valueAxis?.majorUnit ?? step,
+    minorUnit: model.valueAxis?.minorUnit,
+    numberFormat: model.valueAxis?.numberFormat,
+    displayUnits: model.valueAxis?.displayUnits,
+    majorGridlines: model.valueAxisMajorGridlines,
+    majorGridlineColor: model.valueAxisMajorGridlineColor,
+    minorGridlines: model.valueAxisMinorGridlines,
+    minorGridlineColor: model.valueAxisMinorGridlineColor,
+    minorGridlineWidthEmu: model.valueAxisMinorGridlineWidthEmu,
+    lineHidden: model.valueAxisLineHidden,
+    lineColor: model.valueAxisLineColor,
+    majorTickMark: model.valueAxisMajorTickMark,
+    labelRotationDeg: model.valueAxisLabelRotationDeg,
+    labelStyle: model.valueAxisLabelStyle,
+  })
+}
+
+function drawModelCategoryAxis(frame: ChartFrame, model: ChartModel): string {
+  const count = categoryCount(model)
+  if (!count || model.categoryAxisHidden || model.categoryAxisTickLabelPos === 'none') return ''
+  return drawCategoryAxis(frame, {
+    orientation: model.kind === 'bar' ? 'vertical' : 'horizontal',
+    labels: model.categories,
+    count,
+    skip: model.categoryAxisTickLabelSkip,
+    labelStyle: model.categoryAxisLabelStyle,
+    labelRotationDeg: model.categoryAxisLabelRotationDeg,
+    labelAlign: model.categoryAxisLabelAlign,
+    lineColor: model.categoryAxisLineColor,
+    lineHidden: model.categoryAxisLineHidden,
+    majorTickMark: model.categoryAxisMajorTickMark,
+    minorTickMark: model.categoryAxisMinorTickMark,
+  })
+}
+
+function drawAxisTitle(
+  frame: ChartFrame,
+  text: string | undefined,
+  style: ChartTextStyle | undefined,
+  x: number,
+  y: number,
+  degrees: number | undefined,
+): string {
+  if (!text) return ''
+  const look = textLook(style, 11, '#374151', true)
+  return drawChartText(
+    frame,
+    x,
+    y,
+    { 'text-anchor': 'middle', ...look, transform: rotation(degrees, x, y) },
+    text,
+  )
+}
+
+/** A round chart names its slices, any other chart its series. */
+function legendEntries(model: ChartModel, palette: string[]): LegendEntry[] {
+  const hidden = new Set(model.legend?.hiddenIndices)
+  const first = model.series[0]
+  const withMarkers = model.kind === 'line' && (model.lineMarkers || model.series.some(hasOwnMarker))
+  const entries: LegendEntry[] =
+    model.kind === 'pie' || model.kind === 'doughnut'
+      ? Array.from(model.categories, (text, index) => ({
+          text,
+          color: first?.pointColors?.[index] ?? first?.color ?? paletteColor(palette, index),
+        }))
+      : model.series.map((series, index) => ({
+          text: series.name,
+          color: series.color ?? paletteColor(palette, index),
+          markerOf: withMarkers ? series : undefined,
+        }))
+  return entries.filter((_, index) => !hidden.has(index))
+}

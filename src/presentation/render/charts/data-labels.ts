@@ -1,0 +1,60 @@
+import { type Attributes, textLook } from './frame'
+import type { ChartModel, DataLabelSettings } from './model'
+import { formatChartNumber } from './number-format'
+
+/** The settings of one point's label: what a point sets wins over its series, and that over the chart. */
+export function resolveDataLabels(model: ChartModel, series: number, point: number) {
+  const settings: Partial<DataLabelSettings> = {}
+  for (const level of labelLevels(model, series, point)) Object.assign(settings, level)
+  return settings
+}
+
+/** What a point's label says; empty where it shows nothing. */
+export function dataLabelText(model: ChartModel, series: number, point: number, value: number): string {
+  const settings = resolveDataLabels(model, series, point)
+  return settings.text ?? joinLabelParts(model, series, point, value, settings)
+}
+
+export function joinLabelParts(
+  model: ChartModel,
+  series: number,
+  point: number,
+  value: number,
+  settings: Partial<DataLabelSettings>,
+  percent = '',
+): string {
+  const parts = [
+    settings.showSeriesName && model.series[series]?.name,
+    settings.showCategory && model.categories[point],
+    settings.showValue && formatLabelValue(value, settings.numberFormat),
+    settings.showPercent && percent,
+  ]
+  return parts.filter(Boolean).join(settings.separator ?? ' ')
+}
+
+function formatLabelValue(value: number, code: string | undefined): string {
+  if (code) return formatChartNumber(value, code)
+  const size = Math.abs(value)
+  if (!Number.isFinite(value)) return ''
+  if (Number.isInteger(value)) return String(value === 0 ? 0 : value)
+  if (size >= 1000) return String(Math.round(value))
+  const text = value.toFixed(size >= 10 ? 1 : 2)
+  return text.replace(/\.?0+$/, '').replace(/^-0$/, '0')
+}
+
+/** How a point's label looks: the lowest level with a style gives all of it. */
+export function dataLabelLook(
+  model: ChartModel,
+  series: number,
+  point: number,
+  fill: string,
+  sizePt = 9,
+  bold = false,
+): Attributes {
+  return textLook(resolveDataLabels(model, series, point).textStyle, sizePt, fill, bold)
+}
+
+function labelLevels(model: ChartModel, series: number, point: number) {
+  const own = model.series[series]
+  return [model.dataLabels, own?.dataLabels, own?.pointDataLabels?.[point]]
+}

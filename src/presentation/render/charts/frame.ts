@@ -1,0 +1,155 @@
+import type { ThemeColors } from '../../model/color/theme'
+import { attr, escapeSvgText, formatPx, normalizeHexColor } from '../svg-output'
+import type { ChartModel, ChartTextStyle } from './model'
+
+/** Where a chart and its parts stand on the slide, in px. */
+export interface ChartFrame {
+  x: number
+  y: number
+  w: number
+  h: number
+  plotX: number
+  plotY: number
+  plotW: number
+  plotH: number
+  /** Centre line of the title. */
+  titleY: number
+  /** Centre line of a legend at the bottom. */
+  legendY: number
+  /** The slide shows the frame mirrored, so every text is mirrored back. */
+  reflected: boolean
+}
+
+/** Numbers are written as px with two decimals, texts as they are; absent ones are left out. */
+export type Attributes = Record<string, string | number | undefined>
+
+export type Point = [x: number, y: number]
+
+const defaultPalette = ['#5B9BD5', '#ED7D31', '#A5A5A5', '#FFC000', '#4472C4', '#70AD47']
+const margin = 8
+const legendBandHeight = 18
+const valueLabelRoom = 32
+const categoryLabelRoom = 18
+
+/** Lays out a chart whose frame is given in px. */
+export function layoutChartFrame(
+  model: ChartModel,
+  box: { x: number; y: number; w: number; h: number },
+  hasAxes: boolean,
+  reflected: boolean,
+): ChartFrame {
+  const { x, y, w, h } = box
+  const titleSize = pointsToPx(model.titleStyle?.sizePt ?? 13)
+  const titleBand = model.title && !model.titleOverlay ? Math.round(titleSize * 2.4) : 0
+  const legendBand = model.legend && !model.legend.overlay ? legendBandHeight : 0
+  const left = hasAxes ? valueLabelRoom : 0
+  const bottom = hasAxes ? categoryLabelRoom : 0
+  const frame: ChartFrame = {
+    ...box,
+    plotX: x + margin + left,
+    plotY: y + titleBand + margin,
+    plotW: Math.max(0, w - 2 * margin - left),
+    plotH: Math.max(0, h - titleBand - legendBand - bottom - 2 * margin),
+    titleY: model.titleOverlay ? y + 14 : y + margin + titleSize * 0.7,
+    legendY: model.legend?.overlay ? y + h - legendBandHeight : y + h - legendBand / 2,
+    reflected,
+  }
+  const layout = model.plotAreaLayout
+  if (layout?.target !== 'inner') return frame
+  const plotX = x + clamp(layout.x, 0, 1) * w
+  const plotY = y + clamp(layout.y, 0, 1) * h
+  const right = Math.min(x + w, x + (layout.x + layout.w) * w)
+  const lower = Math.min(y + h, y + (layout.y + layout.h) * h)
+  return { ...frame, plotX, plotY, plotW: Math.max(0, right - plotX), plotH: Math.max(0, lower - plotY) }
+}
+
+/** The theme's accents, in their order. */
+export function chartPalette(theme: ThemeColors | null): string[] {
+  if (!theme) return defaultPalette
+  const accents = [theme.accent1, theme.accent2, theme.accent3, theme.accent4, theme.accent5, theme.accent6]
+  const colors = accents.map(normalizeHexColor).filter(color => /^#[0-9a-f]{6}$/i.test(color))
+  return colors.length ? colors : defaultPalette
+}
+
+export function paletteColor(palette: string[], index: number): string {
+  return palette[index % palette.length]!
+}
+
+export function element(name: string, attributes: Attributes, content = ''): string {
+  let markup = `<${name}`
+  for (const [key, value] of Object.entries(attributes)) {
+    if (value !== undefined) markup += attr(key, typeof value === 'number' ? formatPx(value) : value)
+  }
+  return content ? `${markup}>${content}</${name}>` : `${markup}/>`
+}
+
+export function drawLine([x1, y1]: Point, [x2, y2]: Point, stroke: string, width: string, more?: Attributes) {
+  return element('line', { x1, y1, x2, y2, stroke, 'stroke-width': width, ...more })
+}
+
+/** Writes a text that stays readable in a mirrored frame. */
+export function drawChartText(
+  frame: ChartFrame,
+  x: number,
+  y: number,
+  attributes: Attributes,
+  text: string,
+): string {
+  const content = escapeSvgText(text)
+  if (!frame.reflected) return element('text', { x, y, ...attributes }, content)
+  const unmirror = `translate(${formatPx(2 * x)} 0) scale(-1 1)`
+  const { transform, 'text-anchor': anchor = 'start' } = attributes
+  return element(
+    'text',
+    {
+      x,
+      y,
+      ...attributes,
+      'text-anchor': anchor === 'start' ? 'end' : anchor === 'end' ? 'start' : anchor,
+      transform: transform ? `${transform} ${unmirror}` : unmirror,
+    },
+    content,
+  )
+}
+
+/** The look of a chart text; a style wins over the defaults given here. */
+export function textLook(
+  style: ChartTextStyle | undefined,
+  sizePt: number,
+  color: string,
+  bold = false,
+): Attributes {
+  return {
+    'font-family': 'sans-serif',
+    'font-size': chartFontSize(style?.sizePt ?? sizePt),
+    fill: style?.color ?? color,
+    'font-weight': (style?.bold ?? bold) ? '600' : undefined,
+    'font-style': style?.italic ? 'italic' : undefined,
+  }
+}
+
+/** Turns a text about its own point; nothing for no angle. */
+export function rotation(degrees: number | undefined, x: number, y: number): string | undefined {
+  return degrees ? `rotate(${degrees} ${formatPx(x)} ${formatPx(y)})` : undefined
+}
+
+export function chartFontSize(points: number): string {
+  return pointsToPx(points).toFixed(1)
+}
+
+export function pointsToPx(points: number): number {
+  return (points * 96) / 72
+}
+
+/** Path data through points, with straight lines. */
+export function linePath(points: Point[]): string {
+  return points.map((point, index) => `${index ? 'L' : 'M'}${formatPoint(point)}`).join(' ')
+}
+
+export function formatPoint([x, y]: Point): string {
+  return `${formatPx(x)},${formatPx(y)}`
+}
+
+export function clamp(value: number, low: number, high: number): number {
+  return Math.min(high, Math.max(low, value))
+}

@@ -1,0 +1,164 @@
+import { findDmlChild, type XmlElement } from '../../model/package/xml-tree'
+import {
+  type ChartKind,
+  type ChartSeries,
+  type DataLabelSettings,
+  dataLabelPositions,
+  markerSymbols,
+  type TrendlineSettings,
+  trendlineTypes,
+} from './model'
+import {
+  attribute,
+  chartChild,
+  chartChildren,
+  decimal,
+  fillColor,
+  flagOf,
+  indexBelow,
+  integerFrom,
+  isLineHidden,
+  lineColor,
+  numberFormat,
+  oneOf,
+  onlyTrue,
+  ownText,
+  type PointCacheReader,
+  present,
+  richTextParagraphs,
+  richTextStyle,
+  settingOf,
+  shapeLine,
+} from './reader-fields'
+
+export interface SeriesContext {
+  /** The kind of the series' own group, and that of the chart. */
+  kind: ChartKind
+  chartKind: ChartKind
+  secondary: boolean
+  caches: PointCacheReader
+}
+
+const hiddenPointLabel: DataLabelSettings = {
+  showValue: false,
+  showCategory: false,
+  showSeriesName: false,
+  showPercent: false,
+}
+
+export function readSeries(element: XmlElement, context: SeriesContext): ChartSeries {
+  const { kind, caches } = context
+  const values = caches.readNumbers(chartChild(element, 'val') ?? chartChild(element, 'yVal')) ?? []
+  const line = shapeLine(element)
+  const marker = chartChild(element, 'marker')
+  const labels = chartChild(element, 'dLbls')
+  const ownLabels = labels && hasLabelSettings(labels) ? readDataLabels(labels) : undefined
+  return present<ChartSeries>({
+    name: caches.readTexts(chartChild(element, 'tx'))?.[0] ?? '',
+    values,
+    chartKind: kind === context.chartKind ? undefined : oneOf(['column', 'bar', 'line', 'area'], kind),
+    secondaryAxis: onlyTrue(context.secondary),
+    xValues: caches.readNumbers(chartChild(element, 'xVal')),
+    bubbleSizes: caches.readNumbers(chartChild(element, 'bubbleSize')),
+    color: paintOf(element, kind),
+    fillOpacity: fillOpacity(element),
+    lineColor: lineColor(element),
+    lineHidden: isLineHidden(element),
+    lineWidthEmu: integerFrom(0, attribute(line, 'w')),
+    lineDash: attribute(findDmlChild(line, 'prstDash'), 'val'),
+    markerSymbol: oneOf(markerSymbols, settingOf(marker, 'symbol')),
+    markerSizePt: integerFrom(1, settingOf(marker, 'size')),
+    markerColor: fillColor(marker),
+    markerLineColor: lineColor(marker),
+    invertIfNegative: onlyTrue(flagOf(element, 'invertIfNegative')),
+    smooth: flagOf(element, 'smooth'),
+    ...readPointStyles(element, kind, values.length),
+    dataLabels: ownLabels,
+    pointDataLabels: readPointLabels(labels, values.length, ownLabels),
+    trendline: readTrendline(chartChild(element, 'trendline')),
+  })
+}
+
+/** Authors hide a bar or slice that only holds the others in place by taking away its fill. */
+function paintOf(element: XmlElement, kind: ChartKind): string | undefined {
+  const isSurface = kind !== 'line' && kind !== 'stock' && kind !== 'scatter' && kind !== 'radar'
+  const isEmpty = findDmlChild(chartChild(element, 'spPr'), 'noFill') && !lineColor(element)
+  return isSurface && isEmpty ? 'none' : fillColor(element)
+}
+
+function fillOpacity(element: XmlElement): number | undefined {
+  const color = findDmlChild(findDmlChild(chartChild(element, 'spPr'), 'solidFill'), 'srgbClr')
+  const alpha = indexBelow(100001, attribute(findDmlChild(color, 'alpha'), 'val'))
+  return alpha === undefined ? undefined : alpha / 100000
+}
+
+function readPointStyles(element: XmlElement, kind: ChartKind, count: number) {
+  const pointColors: string[] = []
+  const pointExplosions: number[] = []
+  for (const point of chartChildren(element, 'dPt')) {
+    const index = indexBelow(count, settingOf(point, 'idx'))
+    if (index === undefined) continue
+    const color = paintOf(point, kind)
+    const explosion = integerFrom(1, settingOf(point, 'explosion'))
+    if (color !== undefined) pointColors[index] = color
+    if (explosion !== undefined) pointExplosions[index] = explosion
+  }
+  return {
+    pointColors: pointColors.length ? pointColors : undefined,
+    pointExplosions: pointExplosions.length ? pointExplosions : undefined,
+  }
+}
+
+export function readDataLabels(element: XmlElement, inherited?: DataLabelSettings): DataLabelSettings {
+  return present<DataLabelSettings>({
+    showValue: flagOf(element, 'showVal') ?? inherited?.showValue ?? false,
+    showCategory: flagOf(element, 'showCatName') ?? inherited?.showCategory ?? false,
+    showSeriesName: flagOf(element, 'showSerName') ?? inherited?.showSeriesName ?? false,
+    showPercent: flagOf(element, 'showPercent') ?? inherited?.showPercent ?? false,
+    numberFormat: numberFormat(element),
+    position: oneOf(dataLabelPositions, settingOf(element, 'dLblPos')),
+    separator: ownText(chartChild(element, 'separator')) || undefined,
+    textStyle: richTextStyle(chartChild(element, 'txPr')),
+  })
+}
+
+/** A list that holds nothing but single points says nothing about its series. */
+function hasLabelSettings(labels: XmlElement): boolean {
+  return labels.children.some(
+    node =>
+      node.kind === 'element' &&
+      node.name.namespaceURI === labels.name.namespaceURI &&
+      node.name.localName !== 'dLbl' &&
+      node.name.localName !== 'extLst',
+  )
+}
+
+function readPointLabels(labels: XmlElement | null, count: number, inherited?: DataLabelSettings) {
+  const found: DataLabelSettings[] = []
+  for (const label of chartChildren(labels, 'dLbl')) {
+    const index = indexBelow(count, settingOf(label, 'idx'))
+    if (index === undefined) continue
+    if (flagOf(label, 'delete')) {
+      found[index] = hiddenPointLabel
+      continue
+    }
+    const settings = readDataLabels(label, inherited)
+    const rich = chartChild(chartChild(label, 'tx'), 'rich')
+    found[index] = rich ? { ...settings, text: richTextParagraphs(rich).join('\n') } : settings
+  }
+  return found.length ? Array.from(found, settings => settings ?? null) : undefined
+}
+
+function readTrendline(element: XmlElement | null): TrendlineSettings | undefined {
+  if (!element) return undefined
+  const type = oneOf(trendlineTypes, settingOf(element, 'trendlineType')) ?? 'linear'
+  const positive = (value: number | undefined) => (value !== undefined && value > 0 ? value : undefined)
+  return present<TrendlineSettings>({
+    name: ownText(chartChild(element, 'name')) || undefined,
+    type,
+    period: type === 'movingAvg' ? integerFrom(1, settingOf(element, 'period')) : undefined,
+    color: lineColor(element),
+    forward: positive(decimal(settingOf(element, 'forward'))),
+    backward: positive(decimal(settingOf(element, 'backward'))),
+  })
+}

@@ -146,17 +146,29 @@ export interface ZipEntry {
 
 export function readZipEntries(bytes: Uint8Array): { entries: ZipEntry[] } {
   let total = 0
-  const files = unzipSync(bytes, {
-    filter: file => {
-      total += file.originalSize
-      if (total > maxUnpackedSize) throw new Error('package is too large: its parts exceed 512 MB')
-      if (file.originalSize > maxXmlPartSize && /\.(xml|rels|vml)$/i.test(file.name)) {
-        throw new Error(`part "/${file.name}" is too large: it exceeds 32 MB`)
-      }
-      return true
-    },
-  })
+  let tooLarge = ''
+  const files = attempt(() =>
+    unzipSync(bytes, {
+      filter: ({ name, originalSize }) => {
+        total += originalSize
+        if (total > maxUnpackedSize) tooLarge ||= 'package is too large: its parts exceed 512 MB'
+        if (originalSize > maxXmlPartSize && /\.(xml|rels|vml)$/i.test(name)) {
+          tooLarge ||= `part "/${name}" is too large: it exceeds 32 MB`
+        }
+        return !tooLarge
+      },
+    }),
+  )
+  if (tooLarge) throw new Error(tooLarge)
   return { entries: Object.entries(files).map(([name, data]) => ({ name, data })) }
+}
+
+function attempt<T>(unzip: () => T): T {
+  try {
+    return unzip()
+  } catch (error) {
+    throw new Error(`package is not a readable ZIP archive: ${(error as Error).message}`, { cause: error })
+  }
 }
 
 export function zipEntries(entries: ZipEntry[], { level = 6 }: { level?: 0 | 6 } = {}): Uint8Array {

@@ -1,14 +1,39 @@
-import type { ClickAction } from '../deck/click-actions'
-import type { CellHandle, PresentationHandle, ShapeHandle } from '../deck/handles'
-import type { Bullet, TextSpacing } from './paragraph-format'
-import type { RunEntry, RunFormat } from './run-format'
+import { resolveColor } from '../color/colors'
+import { getThemeContext } from '../color/theme'
+import { readClickAction } from '../deck/click-actions'
+import {
+  type CellHandle,
+  type ClickAction,
+  isCellHandle,
+  type PresentationHandle,
+  type ShapeHandle,
+  type SlideHandle,
+} from '../deck/handles'
+import { findNonVisual, paragraphPlainText, textBodyPlainText } from '../deck/shape-tree'
+import { RelationshipType } from '../package/namespaces'
+import { loadRelatedBytes } from '../package/package'
+import {
+  dmlChildren,
+  findDmlChild,
+  findDmlChildren,
+  findPmlChild,
+  getAttr,
+  getRelAttr,
+  type XmlElement,
+} from '../package/xml-tree'
+import { parseIntOrNull } from '../values'
+import { checkTextAlign, type TextAlign } from '../vocabularies'
+import { type Bullet, readBullet, readBulletDetail, readSpacing, type TextSpacing } from './paragraph-format'
+import { type RunEntry, type RunFormat, readRunEntries, readRunFormat } from './run-format'
 
 /** What holds paragraphs. */
 export type TextHolder = ShapeHandle | CellHandle
 
 export type TextAnchor = 'top' | 'center' | 'bottom'
 export type AutoFit = 'none' | 'shape' | 'normal'
-export type VerticalText = 'vert' | 'vert270' | 'wordArtVert' | 'eaVert' | 'mongolianVert' | 'wordArtVertRtl'
+
+const verticalTexts = ['vert', 'vert270', 'wordArtVert', 'eaVert', 'mongolianVert', 'wordArtVertRtl'] as const
+export type VerticalText = (typeof verticalTexts)[number]
 
 /** EMU; null where the file says nothing. */
 export interface TextInsets {
@@ -41,40 +66,300 @@ export interface BulletFormat {
   font: string | null
 }
 
-const later = (): never => {
-  throw new Error('not written yet')
+/** A stretch of a text body, in UTF-16 units; a line feed stands between its paragraphs. */
+export interface TextRange {
+  start: number
+  end: number
 }
 
-export const getParagraphCount = (shape: ShapeHandle): number => later()
-export const getParagraphRuns = (holder: TextHolder, index: number): RunEntry[] => later()
+// Finding text
+
+/** The slide that holds the text, or the layout or master under it. */
+export const slideOf = (holder: TextHolder): SlideHandle =>
+  isCellHandle(holder) ? holder.table.slide : holder.slide
+
+export function requireTextBody(shape: ShapeHandle): XmlElement {
+  const { kind, name } = shape.snapshot
+  if (kind !== 'shape') throw new Error(`text operations require a shape kind; ${kind} is not text-bearing`)
+  const body = findPmlChild(shape.element, 'txBody')
+  if (!body) throw new Error(`shape "${name}" has no <p:txBody>`)
+  return body
+}
+
+export function getTextBodyOf(holder: TextHolder): XmlElement {
+  if (!isCellHandle(holder)) return requireTextBody(holder)
+  const body = findDmlChild(holder.element, 'txBody')
+  if (!body) throw new Error('table cell has no <a:txBody>')
+  return body
+}
+
+const lists = new WeakMap<XmlElement, Map<string, XmlElement[]>>()
+
+/** The children of one name. They are asked for by index, one after the other, so the list is kept. */
+function listOf(element: XmlElement, name: 'p' | TextItem): XmlElement[] {
+  let byName = lists.get(element)
+  if (!byName) lists.set(element, (byName = new Map()))
+  let list = byName.get(name)
+  if (!list) byName.set(name, (list = findDmlChildren(element, name)))
+  return list
+}
+
+/** Run, field or line break. */
+export type TextItem = 'r' | 'fld' | 'br'
+
+export const getParagraphs = (body: XmlElement) => listOf(body, 'p')
+export const getRuns = (paragraph: XmlElement) => listOf(paragraph, 'r')
+
+export function getParagraph(holder: TextHolder, index: number): XmlElement {
+  return paragraphAt(getTextBodyOf(holder), index)
+}
+
+export function paragraphAt(body: XmlElement, index: number): XmlElement {
+  const paragraphs = getParagraphs(body)
+  const paragraph = paragraphs[index]
+  if (!paragraph) throw new RangeError(`paragraph index ${index} out of range (have ${paragraphs.length})`)
+  return paragraph
+}
+
+export function getRun(holder: TextHolder, index: number, run: number): XmlElement {
+  return itemAt(getParagraph(holder, index), index, 'r', run)
+}
+
+/** The paragraph's index is for the message only. */
+export function itemAt(paragraph: XmlElement, index: number, kind: TextItem, place: number): XmlElement {
+  const items = listOf(paragraph, kind)
+  const item = items[place]
+  if (item) return item
+  throw new RangeError(`run index ${place} out of range in paragraph ${index} (have ${items.length})`)
+}
+
+/** One paragraph, or all that a range touches; an empty range touches those that it stands in or beside. */
+export function selectParagraphs(holder: TextHolder, selector: number | TextRange): XmlElement[] {
+  if (typeof selector === 'number') return [getParagraph(holder, selector)]
+  const body = getTextBodyOf(holder)
+  checkUtf16Range(textBodyPlainText(body), selector, 'paragraph level')
+  const { start, end } = selector
+  let offset = 0
+  return getParagraphs(body).filter(paragraph => {
+    const from = offset
+    const to = from + paragraphPlainText(paragraph).length
+    offset = to + 1
+    return start === end ? from <= start && start <= to : start < to + 1 && end > from
+  })
+}
+
+export function checkUtf16Range(text: string, { start, end }: TextRange, label: string): void {
+  const between = (index: number) =>
+    /[\uD800-\uDBFF]/.test(text.charAt(index - 1)) && /[\uDC00-\uDFFF]/.test(text.charAt(index))
+  const whole = Number.isInteger(start) && Number.isInteger(end)
+  if (!whole || start < 0 || end < start || end > text.length || between(start) || between(end)) {
+    throw new RangeError(`${label}: range must contain valid UTF-16 boundaries within the text`)
+  }
+}
+
+// Paragraphs, by what they state themselves
+
+const propertiesOf = (holder: TextHolder, index: number) => findDmlChild(getParagraph(holder, index), 'pPr')
+
+export function getParagraphCount(shape: ShapeHandle): number {
+  if (shape.snapshot.kind === 'shape' && !findPmlChild(shape.element, 'txBody')) return 0
+  return getParagraphs(requireTextBody(shape)).length
+}
+
+export const getParagraphRuns = (holder: TextHolder, index: number): RunEntry[] =>
+  readRunEntries(getParagraph(holder, index))
+
 /** As the file writes it: "l", "ctr"… */
-export const getParagraphAlignment = (holder: TextHolder, index: number): string | null => later()
-export const getParagraphLevel = (holder: TextHolder, index: number): number => later()
-export const getParagraphIndents = (holder: TextHolder, index: number): ParagraphIndents => later()
-export const getParagraphSpacing = (
+export const getParagraphAlignment = (holder: TextHolder, index: number): TextAlign | null =>
+  checkTextAlign(getAttr(propertiesOf(holder, index), 'algn'))
+
+export function getParagraphLevel(holder: TextHolder, selector: number): number
+export function getParagraphLevel(holder: TextHolder, selector: TextRange): number[]
+export function getParagraphLevel(holder: TextHolder, selector: number | TextRange): number | number[] {
+  const levels = selectParagraphs(holder, selector).map(levelOf)
+  return typeof selector === 'number' ? levels[0]! : levels
+}
+
+export const levelOf = (paragraph: XmlElement) =>
+  parseIntOrNull(getAttr(findDmlChild(paragraph, 'pPr'), 'lvl')) ?? 0
+
+export function getParagraphIndents(holder: TextHolder, index: number): ParagraphIndents {
+  const properties = propertiesOf(holder, index)
+  const length = (name: string) => parseIntOrNull(getAttr(properties, name))
+  return { leftEmu: length('marL'), rightEmu: length('marR'), firstLineEmu: length('indent') }
+}
+
+export function getParagraphSpacing(
   holder: TextHolder,
   index: number,
-): { before: TextSpacing | null; after: TextSpacing | null } => later()
-export const hasPictureBullet = (holder: TextHolder, index: number): boolean => later()
-export const getPictureBulletBytes = (holder: TextHolder, index: number): Uint8Array | null => later()
-export const getBulletStyle = (holder: TextHolder, index: number): Bullet | null => later()
-export const getBulletFormat = (
-  presentation: PresentationHandle,
+): { before: TextSpacing | null; after: TextSpacing | null } {
+  const properties = propertiesOf(holder, index)
+  return { before: readSpacing(properties, 'spcBef'), after: readSpacing(properties, 'spcAft') }
+}
+
+export function getBulletStyle(holder: TextHolder, index: number): Bullet | null {
+  for (const child of dmlChildren(propertiesOf(holder, index))) {
+    const bullet = readBullet(child)
+    if (bullet) return bullet
+  }
+  return null
+}
+
+export function getBulletFormat(
+  _presentation: PresentationHandle,
   holder: TextHolder,
   index: number,
-): BulletFormat => later()
-export const getRunLanguages = (holder: TextHolder, index: number): (string | null)[] => later()
-export const getRunFormat = (shape: ShapeHandle, index: number, run: number): RunFormat | null => later()
-export const getRunTooltip = (holder: TextHolder, index: number, run: number): string | null => later()
-export const getRunHyperlink = (shape: ShapeHandle, index: number, run: number): string | null => later()
-export const getRunClickAction = (shape: ShapeHandle, index: number, run: number): ClickAction | null =>
-  later()
-export const getShapeTooltip = (shape: ShapeHandle): string | null => later()
-export const getAutofit = (shape: ShapeHandle): AutoFit | null => later()
-export const getAutofitParams = (shape: ShapeHandle): AutoFitParams | null => later()
-export const getTextAnchor = (shape: ShapeHandle): TextAnchor | null => later()
+): BulletFormat {
+  const { theme, colorMap } = getThemeContext(slideOf(holder))
+  const detail = readBulletDetail(propertiesOf(holder, index), color => resolveColor(color, theme, colorMap))
+  const { color = null, sizePct = null, sizePts = null, font = null } = detail
+  return { color, sizePct, sizePts, font }
+}
+
+const pictureBulletOf = (holder: TextHolder, index: number) =>
+  findDmlChild(propertiesOf(holder, index), 'buBlip')
+
+export const hasPictureBullet = (holder: TextHolder, index: number) => pictureBulletOf(holder, index) !== null
+
+export function getPictureBulletBytes(holder: TextHolder, index: number): Uint8Array | null {
+  const id = getRelAttr(findDmlChild(pictureBulletOf(holder, index), 'blip'), 'embed')
+  return id === null ? null : imagesOf(holder)(id)
+}
+
+/** Finds the bytes of pictures in the text by relationship id. */
+export function imagesOf(holder: TextHolder): (id: string) => Uint8Array | null {
+  const slide = slideOf(holder)
+  return loadRelatedBytes(slide.package, slide.partName)
+}
+
+// Runs
+
+/** One for each run, field and break, in order. */
+export function getRunLanguages(holder: TextHolder, index: number): (string | null)[] {
+  return getTextItems(getParagraph(holder, index)).map(item => getAttr(findDmlChild(item, 'rPr'), 'lang'))
+}
+
+export function getTextItems(paragraph: XmlElement): XmlElement[] {
+  return dmlChildren(paragraph).filter(
+    ({ name: { localName: kind } }) => kind === 'r' || kind === 'fld' || kind === 'br',
+  )
+}
+
+export function getRunFormat(shape: ShapeHandle, index: number, run: number): RunFormat | null {
+  const properties = findDmlChild(getRun(shape, index, run), 'rPr')
+  return properties && readRunFormat(properties, undefined, imagesOf(shape))
+}
+
+export function getEndParagraphFormat(paragraph: XmlElement): RunFormat | null {
+  const properties = findDmlChild(paragraph, 'endParaRPr')
+  return properties && readRunFormat(properties)
+}
+
+/** The link of a run, field or break. */
+export const linkOf = (item: XmlElement) => findDmlChild(findDmlChild(item, 'rPr'), 'hlinkClick')
+
+export const getRunTooltip = (holder: TextHolder, index: number, run: number) =>
+  getAttr(linkOf(getRun(holder, index, run)), 'tooltip')
+
+/** The address outside the deck to which a run leads, or null. */
+export function getRunHyperlink(shape: ShapeHandle, index: number, run: number): string | null {
+  const id = getRelAttr(linkOf(getRun(shape, index, run)), 'id')
+  if (id === null) return null
+  const link = shape.slide.package.getRels(shape.slide.partName)?.items.find(item => item.id === id)
+  return link?.type === RelationshipType.hyperlink && link.targetMode === 'External' ? link.target : null
+}
+
+export function getRunClickAction(shape: ShapeHandle, index: number, run: number): ClickAction | null {
+  const link = linkOf(getRun(shape, index, run))
+  return link && readClickAction(shape.slide, link)
+}
+
+/** The tooltip of the first run that has one, else of the shape itself. */
+export function getShapeTooltip(shape: ShapeHandle): string | null {
+  const body = shape.snapshot.kind === 'shape' ? findPmlChild(shape.element, 'txBody') : null
+  for (const paragraph of body ? getParagraphs(body) : []) {
+    for (const run of getRuns(paragraph)) {
+      const tooltip = getAttr(linkOf(run), 'tooltip')
+      if (tooltip !== null) return tooltip
+    }
+  }
+  return getAttr(findDmlChild(findPmlChild(findNonVisual(shape.element), 'cNvPr'), 'hlinkClick'), 'tooltip')
+}
+
+// The text body's own properties
+
+export const bodyPropertiesOf = (shapeElement: XmlElement) =>
+  findDmlChild(findPmlChild(shapeElement, 'txBody'), 'bodyPr')
+
+export const getAutofit = (shape: ShapeHandle) => readAutofit(bodyPropertiesOf(shape.element))
+export const getAutofitParams = (shape: ShapeHandle) => readAutofitParams(bodyPropertiesOf(shape.element))
+export const getTextAnchor = (shape: ShapeHandle) => readAnchor(bodyPropertiesOf(shape.element))
+export const getTextVert = (shape: ShapeHandle) => readVerticalText(bodyPropertiesOf(shape.element))
+
 /** Degrees. */
-export const getTextRotation = (shape: ShapeHandle): number | null => later()
-export const getTextVert = (shape: ShapeHandle): VerticalText | null => later()
-export const getTextInsets = (shape: ShapeHandle): TextInsets | null => later()
-export const getTextColumns = (shape: ShapeHandle): TextColumns | null => later()
+export function getTextRotation(shape: ShapeHandle): number | null {
+  const rotation = parseIntOrNull(getAttr(bodyPropertiesOf(shape.element), 'rot'))
+  return rotation === null ? null : rotation / 60000
+}
+
+export function getTextInsets(shape: ShapeHandle): TextInsets | null {
+  const properties = bodyPropertiesOf(shape.element)
+  return properties && readInsets(properties, 'lIns', 'tIns', 'rIns', 'bIns')
+}
+
+export function getTextColumns(shape: ShapeHandle): TextColumns | null {
+  const properties = bodyPropertiesOf(shape.element)
+  const count = parseIntOrNull(getAttr(properties, 'numCol'))
+  const gapEmu = parseIntOrNull(getAttr(properties, 'spcCol'))
+  if (count === null || count < 1) return null
+  return gapEmu === null ? { count } : { count, gapEmu }
+}
+
+const autofits = new Map<string, AutoFit>([
+  ['noAutofit', 'none'],
+  ['spAutoFit', 'shape'],
+  ['normAutofit', 'normal'],
+])
+
+export function readAutofit(properties: XmlElement | null): AutoFit | null {
+  for (const child of dmlChildren(properties)) {
+    const autofit = autofits.get(child.name.localName)
+    if (autofit) return autofit
+  }
+  return null
+}
+
+export function readAutofitParams(properties: XmlElement | null): AutoFitParams | null {
+  const element = findDmlChild(properties, 'normAutofit')
+  const fraction = (name: string, otherwise: number) =>
+    (parseIntOrNull(getAttr(element, name)) ?? otherwise) / 100000
+  return (
+    element && { fontScale: fraction('fontScale', 100000), lnSpcReduction: fraction('lnSpcReduction', 0) }
+  )
+}
+
+const anchors = new Map<string | null, TextAnchor>([
+  ['t', 'top'],
+  ['ctr', 'center'],
+  ['b', 'bottom'],
+])
+
+export const readAnchor = (element: XmlElement | null): TextAnchor | null =>
+  anchors.get(getAttr(element, 'anchor')) ?? null
+
+export function readVerticalText(element: XmlElement | null): VerticalText | null {
+  const value = getAttr(element, 'vert')
+  return verticalTexts.find(kind => kind === value) ?? null
+}
+
+/** The four lengths stand under other names in shapes and in table cells. */
+export function readInsets(
+  element: XmlElement | null,
+  left: string,
+  top: string,
+  right: string,
+  bottom: string,
+): TextInsets {
+  const length = (name: string) => parseIntOrNull(getAttr(element, name))
+  return { left: length(left), top: length(top), right: length(right), bottom: length(bottom) }
+}

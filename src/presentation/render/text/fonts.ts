@@ -13,13 +13,13 @@ export function substituteFontFamily(typeface: string | null | undefined): strin
   return 'Carlito'
 }
 
-/** The typeface without the characters that could end its CSS declaration and begin another. */
-export function cssFace(typeface: string): string {
-  return typeface.replace(/[;{}()"'\\\p{Cc}]/gu, '')
+/** A typeface or colour without the characters that could end its CSS declaration and begin another. */
+export function plainCss(value: string): string {
+  return value.replace(/[;{}()"'\\\p{Cc}]/gu, '')
 }
 
 export function cssFontList(typeface: string | null | undefined): string {
-  return typeface ? `"${cssFace(typeface)}", ${defaultCssFontList}` : defaultCssFontList
+  return typeface ? `"${plainCss(typeface)}", ${defaultCssFontList}` : defaultCssFontList
 }
 
 /** A family as a CSS value: quoted unless each of its words is an identifier. */

@@ -1,0 +1,368 @@
+/** Text that the browser lays out itself: XHTML in a `foreignObject`, with SVG layers for what CSS cannot draw. */
+
+import type { ThemeContext } from '../../model/color/theme'
+import type { RunFormat } from '../../model/text/run-format'
+import type { TextColumns } from '../../model/text/text-bodies'
+import { hexToRgbBytes, resolvePaintColor } from '../paint/colors'
+import { attr, emuToPx, escapeSvgAttr, escapeSvgText } from '../svg-output'
+import { createCanvasMeasurer } from './canvas-measurer'
+import { linkAttributes, renderPreparedText } from './emit'
+import { cssFontList, defaultCssFontList, plainCss } from './fonts'
+import { layoutTextBody } from './layout'
+import {
+  buildLayoutInput,
+  bulletColorOf,
+  bulletFont,
+  bulletSizePt,
+  bulletText,
+  firstTextRun,
+  linkFormat,
+  normalizeUnderlineKind,
+  runHasPaintFill,
+  spacingPt,
+} from './pieces'
+import type { ParagraphData, RunData, TextEffectKind, TextRenderInput } from './records'
+
+const emuPerPx = 9525
+const pxPerPt = 96 / 72
+const levelIndentPt = 24
+
+/** CSS declarations; empty and absent ones are left out. */
+const css = (...declarations: (string | false | 0 | null | undefined)[]) =>
+  declarations.filter(Boolean).join(';')
+const px = (value: number) => `${value.toFixed(2)}px`
+const cssColor = (reference: string | undefined, theme: ThemeContext | null, fallback: string) =>
+  plainCss(resolvePaintColor(reference, theme, fallback))
+const fontFamily = (face: string) => `font-family:${plainCss(face)}, ${defaultCssFontList}`
+
+/** Measures and names fonts as the browser does, for SVG text that goes with XHTML. */
+export function withCssFonts(input: TextRenderInput): TextRenderInput {
+  return {
+    ...input,
+    measure: createCanvasMeasurer() ?? input.measure,
+    resolveFamily: cssFontList,
+    familyIsCssList: true,
+  }
+}
+
+export interface XhtmlPlace {
+  /** The vertical text kind of the body or cell. */
+  vert: string | null
+  columns?: TextColumns | null
+  /** Cells cut off what does not fit. */
+  clipped?: boolean
+}
+
+export function renderXhtmlText(input: TextRenderInput, { vert, columns, clipped }: XhtmlPlace): string {
+  const vertical = verticalTextCss(vert)
+  const style = css(
+    'display:flex',
+    'flex-direction:column',
+    `justify-content:${{ top: 'flex-start', center: 'center', bottom: 'flex-end' }[input.anchor]}`,
+    'width:100%',
+    'height:100%',
+    'box-sizing:border-box',
+    `overflow:${clipped ? 'hidden' : 'visible'}`,
+    clipped && 'line-height:1.05',
+    input.themeFace ? fontFamily(input.themeFace) : `font-family:${defaultCssFontList}`,
+    `color:${plainCss(input.defaultColor)}`,
+    input.anchorCentered && `translate:${anchorOffset(input)}`,
+    input.wrap ? 'word-break:break-word' : 'white-space:nowrap',
+    vertical.declarations,
+    vertical.transform && `transform:${vertical.transform}`,
+    cssColumns(columns),
+  )
+  const place =
+    attr('x', emuToPx(input.innerX)) +
+    attr('y', emuToPx(input.innerY)) +
+    attr('width', emuToPx(Math.max(0, input.innerW))) +
+    attr('height', emuToPx(Math.max(0, input.innerH)))
+  const text =
+    `<foreignObject${place} overflow="visible"><div xmlns="http://www.w3.org/1999/xhtml"${attr('style', style)}>` +
+    `${xhtmlParagraphs(input).join('')}</div></foreignObject>`
+
+  const layered = withCssFonts({ ...input, columns: null, effectsOnly: true })
+  const runs = input.paraData.flatMap(paragraph => paragraph.runs)
+  const layer = (effectKind: TextEffectKind, needed: boolean) =>
+    needed ? renderPreparedText({ ...layered, effectKind }) : ''
+  return (
+    layer(
+      'reflection',
+      runs.some(run => run.fmt?.reflection),
+    ) +
+    text +
+    layer('fill', runs.some(runHasPaintFill)) +
+    layer('bevel', !!input.bevel) +
+    layer(
+      'innerShadow',
+      runs.some(run => run.fmt?.innerShadow),
+    )
+  )
+}
+
+/** Moves the whole text into the middle of its box, whatever the alignment of its paragraphs. */
+function anchorOffset(input: TextRenderInput): string {
+  const { anchorShift, vert } = layoutTextBody(buildLayoutInput(input), input.measure)
+  if (vert === 'cw90') return `0px ${anchorShift}px`
+  return vert === 'cw270' ? `0px ${-anchorShift}px` : `${anchorShift}px 0px`
+}
+
+export function verticalTextCss(vert: string | null): { declarations: string; transform: string } {
+  switch (vert) {
+    case 'vert':
+    case 'eaVert':
+      return { declarations: 'writing-mode:vertical-rl', transform: '' }
+    case 'mongolianVert':
+      return { declarations: 'writing-mode:vertical-lr', transform: '' }
+    case 'vert270':
+      return { declarations: 'writing-mode:vertical-rl', transform: 'rotate(180deg)' }
+    case 'wordArtVert':
+      return { declarations: 'writing-mode:vertical-rl;text-orientation:upright', transform: '' }
+    case 'wordArtVertRtl':
+      return {
+        declarations: 'writing-mode:vertical-rl;text-orientation:upright;direction:rtl',
+        transform: '',
+      }
+    default:
+      return { declarations: '', transform: '' }
+  }
+}
+
+export function cssColumns(columns: TextColumns | null | undefined): string {
+  if (!columns || columns.count < 2) return ''
+  return `column-count:${columns.count};column-gap:${px((columns.gapEmu ?? 0) / emuPerPx)}`
+}
+
+// Paragraphs
+
+export function xhtmlParagraphs(input: TextRenderInput): string[] {
+  return input.paraData.map((paragraph, index) => {
+    const label = input.numberLabels[index] ?? null
+    const content = xhtmlBullet(input, paragraph, label) + xhtmlRuns(input, paragraph)
+    const style = attr('style', paragraphCss(input, paragraph, index))
+    return `<p${attr('data-pptx-paragraph', index)}${style}>${content || '&#8203;'}</p>`
+  })
+}
+
+function paragraphCss(input: TextRenderInput, paragraph: ParagraphData, index: number): string {
+  const { runs, align, level, indent, lineSpacing } = paragraph
+  const scale = input.autoFitScale
+  const ptToPx = scale * pxPerPt
+  const emuToScaledPx = (emu: number | null) => ((emu ?? 0) * scale) / emuPerPx
+  const left =
+    indent.leftEmu === null ? Math.max(0, level) * levelIndentPt * ptToPx : emuToScaledPx(indent.leftEmu)
+  const right = emuToScaledPx(indent.rightEmu)
+  const firstLine = emuToScaledPx(indent.firstLineEmu)
+  const before = index ? spacingPt(paragraph.spaceBefore, paragraph, input.defaultPt) * ptToPx : 0
+  const after = spacingPt(paragraph.spaceAfter, paragraph, input.defaultPt) * ptToPx
+  const fixedLines = lineSpacing?.kind === 'pts'
+  const firstFont = runs[0]?.fmt?.font
+  const tabSize = (paragraph.defaultTabSizeEmu ?? 914400) * (scale / emuPerPx)
+  return css(
+    'margin:0',
+    fixedLines
+      ? `font-size:${px((firstTextRun(paragraph)?.sizePt ?? input.defaultPt) * ptToPx)}`
+      : 'font-size:0',
+    fixedLines && firstFont && fontFamily(firstFont),
+    !runs.length && `font-size:${px((paragraph.emptySizePt ?? input.defaultPt) * ptToPx)}`,
+    runs.some(run => run.text.includes('\t')) &&
+      `white-space:${input.wrap ? 'pre-wrap' : 'pre'};tab-size:${px(tabSize)}`,
+    before > 0 && `margin-top:${px(before)}`,
+    after > 0 && `margin-bottom:${px(after)}`,
+    'padding:0',
+    `text-align:${align === 'distribute' ? 'left' : align}`,
+    lineSpacing
+      ? `line-height:${fixedLines ? px(lineSpacing.value * ptToPx) : lineSpacing.value.toFixed(3)}`
+      : !runs.length && 'line-height:1.05',
+    left > 0 && `padding-inline-start:${px(left)}`,
+    right > 0 && `padding-inline-end:${px(right)}`,
+    firstLine !== 0 && `text-indent:${px(firstLine)}`,
+  )
+}
+
+function xhtmlBullet(input: TextRenderInput, paragraph: ParagraphData, numberLabel: string | null): string {
+  const text = paragraph.runs.some(run => run.text) ? bulletText(paragraph, numberLabel) : null
+  if (text === null) return ''
+  const ptToPx = input.autoFitScale * pxPerPt
+  const size = px(bulletSizePt(paragraph, input.defaultPt) * ptToPx)
+  const gap = `margin-right:${px(0.4 * input.defaultPt * ptToPx)}`
+  if (paragraph.bulletImageHref) {
+    const style = css(
+      `width:${size}`,
+      `height:${size}`,
+      'display:inline-block',
+      'vertical-align:baseline',
+      gap,
+    )
+    return `<img${attr('src', paragraph.bulletImageHref)} alt=""${attr('style', style)}/>`
+  }
+  const color = `color:${plainCss(bulletColorOf(paragraph, input.theme, input.defaultColor))}`
+  return span(css(gap, color, `font-size:${size}`, fontFamily(bulletFont(paragraph))), escapeSvgText(text))
+}
+
+const span = (style: string, content: string) => `<span${attr('style', style)}>${content}</span>`
+
+// Runs
+
+function xhtmlRuns(input: TextRenderInput, { runs, lineSpacing }: ParagraphData): string {
+  const lineHeight = !lineSpacing ? '1.05' : lineSpacing.kind === 'pts' ? '0' : lineSpacing.value.toFixed(3)
+  return runs
+    .map((run, index) => {
+      const closesLine = run.text === '\n' && /[^\n]$/.test(runs[index - 1]?.text ?? '')
+      const height = closesLine ? 'line-height:0;vertical-align:top' : `line-height:${lineHeight}`
+      const sizePx = run.sizePt * input.autoFitScale * pxPerPt
+      const markup = xhtmlRunSpan(
+        run.text,
+        runFormat(run, input.theme),
+        input.theme,
+        sizePx,
+        input.defaultColor,
+        height,
+      )
+      if (!run.href) return markup
+      const title = run.hrefTip === undefined ? '' : attr('title', run.hrefTip)
+      return `<a${linkAttributes(run.href)}${title} style="color:inherit;text-decoration:inherit">${markup}</a>`
+    })
+    .join('')
+}
+
+/** A link shows in the link colour, whatever paint its run asks for. */
+function runFormat({ fmt, href }: RunData, theme: ThemeContext | null): RunFormat {
+  if (!href) return fmt ?? {}
+  const { textFill: _, outline, ...rest } = linkFormat(fmt, theme)
+  if (!outline) return rest
+  const { fill, ...plain } = outline
+  return { ...rest, outline: { ...plain, color: fill?.stops[0]?.color ?? plain.color } }
+}
+
+export function xhtmlRunSpan(
+  text: string,
+  format: RunFormat,
+  theme: ThemeContext | null,
+  sizePx: number,
+  defaultColor: string,
+  lineHeight: string,
+): string {
+  if (!text) return ''
+  // Painted text is drawn by an SVG layer and only holds its place here.
+  const shown: RunFormat =
+    format.textFill || format.outline?.fill
+      ? {
+          ...format,
+          textFill: undefined,
+          outline: undefined,
+          shadow: undefined,
+          glow: undefined,
+          underline: false,
+          strike: false,
+          color: 'transparent',
+        }
+      : format
+  const { baseline, cap, kern, spc, strike, outline } = shown
+  const shadow = textShadow(shown, theme)
+  const style = css(
+    `font-size:${px(sizePx)}`,
+    lineHeight,
+    shown.font && fontFamily(shown.font),
+    shown.bold && 'font-weight:700',
+    shown.italic && 'font-style:italic',
+    strike &&
+      strike !== 'noStrike' &&
+      `text-decoration:line-through${strike === 'dblStrike' ? ' double' : ''}`,
+    shown.color !== undefined && `color:${cssColor(shown.color, theme, '#000000')}`,
+    spc && `letter-spacing:${((spc / 100) * pxPerPt).toFixed(3)}px`,
+    baseline && `vertical-align:${px(baseline * sizePx)};font-size:${px(sizePx * 0.65)}`,
+    cap === 'all' && 'text-transform:uppercase',
+    cap === 'small' && 'font-variant:small-caps',
+    kern !== undefined && `font-kerning:${kern > 0 && sizePx / pxPerPt >= kern / 100 ? 'normal' : 'none'}`,
+    shown.highlight !== undefined && `background-color:${cssColor(shown.highlight, theme, '#FFFF00')}`,
+    outline?.color !== undefined &&
+      css(
+        `-webkit-text-stroke:${px((outline.widthEmu ?? emuPerPx) / emuPerPx)} ${cssColor(outline.color, theme, '#000000')}`,
+        'paint-order:stroke fill',
+      ),
+    shadow && `text-shadow:${shadow}`,
+  )
+  const underline = underlineCss(
+    shown.underline,
+    cssColor(shown.underlineColor ?? shown.color, theme, defaultColor),
+    typeof shown.underlineColor === 'string',
+  )
+  return span(style, underlinedText(text, underline, shown.underline === 'words'))
+}
+
+function underlinedText(text: string, underline: string, wordsOnly: boolean): string {
+  const lines = (part: string) => escapeSvgText(part).replaceAll('\n', '<br/>')
+  if (!underline) return lines(text)
+  if (!wordsOnly) return span(underline, lines(text))
+  const parts = text.split(/(\s+)/).filter(Boolean)
+  return parts.map(part => (part.trim() ? span(underline, lines(part)) : lines(part))).join('')
+}
+
+function textShadow({ glow, shadow }: RunFormat, theme: ThemeContext | null): string {
+  const shadows: string[] = []
+  if (glow?.color) {
+    const color = toRgba(cssColor(glow.color, theme, '#FFFF00'), glow.opacity)
+    shadows.push(`0 0 ${px(glow.radiusEmu / emuPerPx)} ${color}`)
+  }
+  if (shadow) {
+    const angle = (shadow.angleDeg * Math.PI) / 180
+    const distance = shadow.offsetEmu / emuPerPx
+    const color = toRgba(cssColor(shadow.color, theme, '#000000'), shadow.opacity)
+    const offset = `${px(Math.cos(angle) * distance)} ${px(Math.sin(angle) * distance)}`
+    shadows.push(`${offset} ${px(shadow.blurEmu / emuPerPx)} ${color}`)
+  }
+  return shadows.join(',')
+}
+
+export function toRgba(color: string, opacity: number | undefined): string {
+  if (opacity === undefined || opacity >= 1 || !/^#[\da-f]{6}$/i.test(color)) return color
+  return `rgba(${hexToRgbBytes(color).join(',')},${Math.max(0, opacity).toFixed(3)})`
+}
+
+// Underlines
+
+const dashTiles = new Map<string, { width: number; dashes: string }>([
+  ['dotted', { width: 3, dashes: '1 2' }],
+  ['dash', { width: 6, dashes: '4 2' }],
+  ['dashLong', { width: 11, dashes: '8 3' }],
+  ['dotDash', { width: 10, dashes: '5 2 1 2' }],
+  ['dotDotDash', { width: 13, dashes: '5 2 1 2 1 2' }],
+])
+
+export function underlineCss(underline: RunFormat['underline'], color: string, ownColor: boolean): string {
+  const kind = normalizeUnderlineKind({ underline })
+  if (kind === 'none') return ''
+  const heavy = /heavy$/i.test(kind)
+  const line = (name: string) => {
+    const thickness = heavy && 'text-decoration-thickness:0.1em'
+    const look = name && `text-decoration-style:${name}`
+    return css('text-decoration:underline', look, ownColor && `text-decoration-color:${color}`, thickness)
+  }
+  if (kind === 'dbl') return line('double')
+  if (kind === 'wavy' || kind === 'wavyHeavy') return line('wavy')
+  const tile = dashTiles.get(kind.replace(/Heavy$/, ''))
+  if (kind === 'wavyDbl') {
+    return tiledUnderline(8, '<path d="M0 1 Q2 -1 4 1 T8 1 M0 4 Q2 2 4 4 T8 4"/>', color, 1)
+  }
+  if (!tile) return line('')
+  const path = `<path d="M0 3 H${tile.width}"${attr('stroke-dasharray', tile.dashes)}/>`
+  return tiledUnderline(tile.width, path, color, heavy ? 2 : 1)
+}
+
+/** CSS knows no such line, so a small picture is repeated under the text. */
+function tiledUnderline(width: number, path: string, color: string, thickness: number): string {
+  const svg =
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="6" viewBox="0 0 ${width} 6">` +
+    `<g fill="none" stroke="${escapeSvgAttr(color)}" stroke-width="${thickness}">${path}</g></svg>`
+  const uri = encodeURIComponent(svg).replaceAll("'", '%27')
+  return css(
+    'text-decoration:none',
+    `background-image:url('data:image/svg+xml,${uri}')`,
+    'background-repeat:repeat-x',
+    `background-size:${width / 20}em 0.3em`,
+    'background-position:0 100%',
+    'box-decoration-break:clone',
+    '-webkit-box-decoration-break:clone',
+  )
+}

@@ -53,7 +53,9 @@ export function readCustomGeometry(custGeom: XmlElement, w: number, h: number): 
     readGuideList(findDmlChild(custGeom, 'gdLst'), guides)
     return {
       textRect: readGeometryTextRect(findDmlChild(custGeom, 'rect'), guides),
-      paths: findDmlChildren(findDmlChild(custGeom, 'pathLst'), 'path').map(path => readGeometryPath(path, guides)),
+      paths: findDmlChildren(findDmlChild(custGeom, 'pathLst'), 'path').map(path =>
+        readGeometryPath(path, guides),
+      ),
     }
   } catch (error) {
     if (error instanceof GeometryError) return null

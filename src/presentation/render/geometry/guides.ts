@@ -108,5 +108,6 @@ function quotient(dividend: number, divisor: number): number {
 
 function pin(low: number, value: number, high: number): number {
   if (value < low) return low
-  return value > high ? high : value
+  if (value > high) return high
+  return value // not a number as well: Math.min would pass on a bound that is none
 }

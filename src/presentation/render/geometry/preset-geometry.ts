@@ -1,4 +1,10 @@
-import { builtinGuides, evaluateGuide, GeometryError, resolveGuideOperand, resolvePresetPoint } from './guides'
+import {
+  builtinGuides,
+  evaluateGuide,
+  GeometryError,
+  resolveGuideOperand,
+  resolvePresetPoint,
+} from './guides'
 import presetShapes from './preset-shapes.json'
 import type { AdjustValues, Geometry, GuideMap, PathCommand, PathFillMode } from './records'
 

@@ -1,0 +1,30 @@
+import { attr, emuToPx, escapeSvgAttr } from './svg-output'
+
+/** The dashed box that stands for what we can't draw. `box` is in EMU, `transform` and `text` are markup. */
+export function fallbackBox(
+  kind: 'chart' | 'graphicFrame' | 'image',
+  label: string,
+  box: { x: number; y: number; w: number; h: number },
+  transform: string,
+  text = '',
+): string {
+  const { x, y, w, h } = box
+  const fill = kind === 'image' ? '#F3F4F6' : '#F9FAFB'
+  const place =
+    attr('x', emuToPx(x)) + attr('y', emuToPx(y)) + attr('width', emuToPx(w)) + attr('height', emuToPx(h))
+  return (
+    `<g data-pptx-fallback="${kind}"${transform}>` +
+    `<rect${place} fill="${fill}" stroke="#9CA3AF" stroke-width="1.00" stroke-dasharray="5.25,3.15"/>` +
+    `${fallbackLabel(x, y, w, h, label)}${text}</g>`
+  )
+}
+
+/** A label in the middle of a box given in EMU. */
+export function fallbackLabel(x: number, y: number, w: number, h: number, label: string): string {
+  const text = escapeSvgAttr(label)
+  const centre = attr('x', emuToPx(x + w / 2)) + attr('y', emuToPx(y + h / 2))
+  return (
+    `<title>${text}</title><text${centre} text-anchor="middle" dominant-baseline="middle" ` +
+    `font-family="sans-serif" font-weight="600" font-size="17.33" fill="#374151">${text}</text>`
+  )
+}

@@ -1,0 +1,348 @@
+import type { ThemeContext } from '../model/color/theme'
+import type { PresentationHandle, ShapeHandle } from '../model/deck/handles'
+import { getGroupChildren } from '../model/deck/shape-tree'
+import { getFillEffective } from '../model/shape/fills'
+import { getLineEffective, getLineSketchStyle } from '../model/shape/lines'
+import { getBlipFillBytes, getPictureBytes, getPictureFormat } from '../model/shape/pictures'
+import {
+  getAdjustValues,
+  getGroupTransform,
+  getPlaceholderType,
+  getPresetGeometry,
+  getShapeClickAction,
+  getShapeDescription,
+  getShapeFlips,
+  getShapeId,
+  getShapeKind,
+  getShapeName,
+  getShapeRotation,
+  getShapeTitle,
+  getTransformEffective,
+  isShapeHidden,
+  isTableFrame,
+  type ShapeBounds,
+} from '../model/shape/shapes'
+import { getTableDimensions } from '../model/table/tables'
+import { getShapeTooltip } from '../model/text/text-bodies'
+import { renderChart } from './charts/chart'
+import { isChartFrame } from './charts/reader'
+import { renderConnector } from './connector'
+import { buildEffectFilter, renderReflection } from './effects'
+import { fallbackBox } from './fallback-box'
+import { findCustomGeometry, getCustomGeometry } from './geometry/custom-geometry'
+import { emitGeometryPaths } from './geometry/path-data'
+import { getPresetGeometryForBox } from './geometry/preset-geometry'
+import { sketchGeometry } from './geometry/sketch'
+import { clickActionHref } from './links'
+import { renderPicture } from './paint/picture'
+import { resolveShapePaint, type ShapePaint } from './paint/shape-paint'
+import { nextDefId, type RenderContext } from './render-state'
+import { attr, emuToPx, escapeSvgAttr } from './svg-output'
+import { renderTable } from './table'
+import { renderTextBody } from './text/text-body'
+
+/** Draws a shape with its link. Empty for a hidden shape and for one that shows nothing. */
+export function renderShapeWithLink(
+  shape: ShapeHandle,
+  presentation: PresentationHandle,
+  theme: ThemeContext | null,
+  context: RenderContext,
+): string {
+  if (isShapeHidden(shape)) return ''
+  let markup = renderShape(shape, presentation, theme, context)
+  if (!markup) return ''
+  const href = clickActionHref(presentation, getShapeClickAction(shape))
+  if (href) {
+    const target = href.startsWith('#') ? '' : ' target="_blank" rel="noopener noreferrer"'
+    const tooltip = getShapeTooltip(shape)
+    const title = tooltip ? `<title>${escapeSvgAttr(tooltip)}</title>` : ''
+    markup = `<a${attr('href', href)}${target}>${title}${markup}</a>`
+  }
+  return context.ownShapes ? `<g${attr('data-pptx-shape-id', getShapeId(shape))}>${markup}</g>` : markup
+}
+
+export function renderShape(
+  shape: ShapeHandle,
+  presentation: PresentationHandle,
+  theme: ThemeContext | null,
+  context: RenderContext,
+): string {
+  const box = getTransformEffective(presentation, shape)
+  if (!box) return ''
+  const hasArea = box.w > 0 && box.h > 0
+  switch (getShapeKind(shape)) {
+    case 'group':
+      return box.w > 0 || box.h > 0 ? renderGroup(shape, presentation, theme, context, box) : ''
+    case 'graphicFrame':
+      return hasArea ? renderFrame(shape, presentation, theme, context, box) : ''
+    case 'connector':
+      return box.w > 0 || box.h > 0
+        ? renderConnector(shape, box, theme, paintOf(shape, presentation, theme))
+        : ''
+    case 'picture':
+      if (!hasArea) return ''
+      return renderPicture({
+        presentation,
+        shape,
+        box,
+        transform: shapeTransform(shape, box),
+        text: '',
+        bytes: getPictureBytes(shape),
+        format: getPictureFormat(shape),
+        paint: paintOf(shape, presentation, theme),
+      })
+    case 'shape':
+      return renderPlainShape(shape, presentation, theme, context, box)
+  }
+}
+
+function paintOf(
+  shape: ShapeHandle,
+  presentation: PresentationHandle,
+  theme: ThemeContext | null,
+): ShapePaint {
+  const fill = getFillEffective(presentation, shape)
+  return resolveShapePaint(shape, fill, getLineEffective(presentation, shape), theme, presentation)
+}
+
+function renderPlainShape(
+  shape: ShapeHandle,
+  presentation: PresentationHandle,
+  theme: ThemeContext | null,
+  context: RenderContext,
+  box: ShapeBounds,
+): string {
+  const text = shapeText(shape, presentation, theme, context, box)
+  const paint = paintOf(shape, presentation, theme)
+  if (!(box.w > 0 && box.h > 0)) return flatLine(shape, box, theme, paint) + text
+
+  const transform = shapeTransform(shape, box)
+  const fillKind = getFillEffective(presentation, shape).kind
+  if (fillKind === 'image') {
+    const [bytes, format] = [getBlipFillBytes(shape), getPictureFormat(shape)]
+    return renderPicture({ presentation, shape, box, transform, text, bytes, format, paint })
+  }
+  if (fillKind === 'background') showBackground(paint, shape, box, context)
+
+  const geometry = shapeGeometry(shape, box, paint)
+  const filter = buildEffectFilter(presentation, shape)
+  const reflection = renderReflection(presentation, shape, geometry.markup, box)
+  const name = getShapeName(shape)
+  const label = getShapeTitle(shape) ?? getShapeDescription(shape)
+  const marks =
+    (name && attr('data-pptx-shape-name', name)) +
+    (label ? ` role="img"${attr('aria-label', label)}` : '') +
+    (geometry.failed ? ' data-pptx-fallback="custGeom"' : '')
+  return (
+    `${paint.defs}${filter?.defs ?? ''}${reflection?.defs ?? ''}<g${marks}><g${transform}>` +
+    `${reflection?.svg ?? ''}<g${filter ? attr('filter', `url(#${filter.id})`) : ''}>${geometry.markup}</g></g>${text}</g>`
+  )
+}
+
+/** Some writers store a line as an ordinary shape. Any other shape without an area has no outline to draw. */
+function flatLine(
+  shape: ShapeHandle,
+  box: ShapeBounds,
+  theme: ThemeContext | null,
+  paint: ShapePaint,
+): string {
+  const isLine = /^line$|Connector\d$/.test(getPresetGeometry(shape) ?? '')
+  if (!isLine || paint.stroke === 'none' || !(box.w > 0 || box.h > 0)) return ''
+  return renderConnector(shape, box, theme, paint)
+}
+
+/**
+ * The outline of a shape with an area. `failed` marks a shape that brought its own geometry, which could not be
+ * drawn, so that a plain rectangle stands for it.
+ */
+function shapeGeometry(
+  shape: ShapeHandle,
+  box: ShapeBounds,
+  paint: ShapePaint,
+): { markup: string; failed: boolean } {
+  const { x, y, w, h } = box
+  const preset = getPresetGeometry(shape)
+  if (preset === null) {
+    const own = getCustomGeometry(shape)
+    const markup = own ? emitGeometryPaths(own, x, y, w, h, paint) : ''
+    if (markup) return { markup, failed: false }
+    return { markup: plainRect(box, paint), failed: findCustomGeometry(shape) !== null }
+  }
+  const sketch = paint.stroke === 'none' ? null : getLineSketchStyle(shape)
+  if (preset === 'rect' && !sketch) return { markup: plainRect(box, paint), failed: false }
+  let geometry = getPresetGeometryForBox(preset, box, getAdjustValues(shape))
+  if (geometry && sketch) geometry = sketchGeometry(geometry, sketch, w, h, getShapeId(shape))
+  const markup = geometry ? emitGeometryPaths(geometry, x, y, w, h, paint) : ''
+  return { markup: markup || plainRect(box, paint, preset), failed: false }
+}
+
+function plainRect(box: ShapeBounds, paint: ShapePaint, unknownPreset?: string): string {
+  const rect =
+    rectAttributes(box) +
+    attr('fill', paint.fill) +
+    paint.fillAttrs +
+    attr('stroke', paint.stroke) +
+    attr('stroke-width', emuToPx(paint.strokeWidth)) +
+    paint.strokeAttrs +
+    paint.markerAttrs
+  if (unknownPreset === undefined) return `<rect${rect}/>`
+  const title = escapeSvgAttr(`preset: ${unknownPreset}`)
+  return `<rect${rect}${attr('data-pptx-preset', unknownPreset)}><title>${title}</title></rect>`
+}
+
+/** Lets the shape show the part of the slide's background that lies beneath it, however it is turned. */
+function showBackground(
+  paint: ShapePaint,
+  shape: ShapeHandle,
+  box: ShapeBounds,
+  context: RenderContext,
+): void {
+  const { background } = context
+  background.id ||= nextDefId()
+  const id = nextDefId()
+  const undone = shapeTurns(shape, box).toReversed()
+  const transform = [...undone.map(turn => turn.inverse), context.inverseGroupTransform].join(' ')
+  const size = attr('width', background.width) + attr('height', background.height)
+  paint.fill = `url(#${id})`
+  paint.fillAttrs = ''
+  paint.defs +=
+    `<defs><pattern id="${id}" patternUnits="userSpaceOnUse"${size} patternTransform="${transform}">` +
+    `<use href="#${background.id}"/></pattern></defs>`
+}
+
+/** The shape's text in a group of its own: a shape's flips never mirror its text. */
+function shapeText(
+  shape: ShapeHandle,
+  presentation: PresentationHandle,
+  theme: ThemeContext | null,
+  context: RenderContext,
+  box: ShapeBounds,
+): string {
+  // Text is laid out at the size at which the groups around it show it, so that they don't stretch it
+  const { sx, sy } = context.groupScale
+  const scaled = sx !== 1 || sy !== 1
+  const textBox = scaled ? { x: box.x * sx, y: box.y * sy, w: box.w * sx, h: box.h * sy } : box
+  let text = renderTextBody(presentation, shape, textBox, theme, getPlaceholderType(shape), context)
+  if (!text) return ''
+  if (scaled) text = `<g transform="scale(${(1 / sx).toFixed(6)} ${(1 / sy).toFixed(6)})">${text}</g>`
+
+  const angle = (getShapeRotation(shape) + (getShapeFlips(shape)?.vertical ? 180 : 0)) % 360
+  const { cx, cy, mirrorX } = centreOf(box)
+  const items = [angle ? `rotate(${angle} ${cx} ${cy})` : '', context.groupReflected ? mirrorX : '']
+  return `<g${transformAttribute(items)}>${text}</g>`
+}
+
+function renderFrame(
+  shape: ShapeHandle,
+  presentation: PresentationHandle,
+  theme: ThemeContext | null,
+  context: RenderContext,
+  box: ShapeBounds,
+): string {
+  const { x, y, w, h } = box
+  const transform = shapeTransform(shape, box)
+  if (isChartFrame(shape)) {
+    const colors = theme?.theme ?? null
+    const chart = renderChart(shape, x, y, w, h, transform, colors, context.groupReflected)
+    return chart || fallbackBox('chart', 'chart (unsupported kind)', box, transform)
+  }
+  if (isTableFrame(shape)) {
+    const table = renderTable(shape, presentation, x, y, w, h, transform, theme, context)
+    return table || fallbackBox('graphicFrame', tableLabel(shape), box, transform)
+  }
+  return fallbackBox('graphicFrame', 'graphicFrame', box, transform)
+}
+
+function tableLabel(shape: ShapeHandle): string {
+  try {
+    const { rows, cols } = getTableDimensions(shape)
+    return `table (${rows}×${cols})`
+  } catch {
+    return 'graphicFrame'
+  }
+}
+
+function renderGroup(
+  group: ShapeHandle,
+  presentation: PresentationHandle,
+  theme: ThemeContext | null,
+  context: RenderContext,
+  box: ShapeBounds,
+): string {
+  const members = getGroupChildren(group)
+  if (!members.length) return ''
+  const draw = (memberContext: RenderContext) =>
+    members.map(member => renderShapeWithLink(member, presentation, theme, memberContext)).join('')
+  const space = getGroupTransform(group)
+  if (!space) return `<g>${draw(context)}</g>`
+
+  const { outer, inner } = space
+  const fx = scaleFactor(outer.w, inner.w)
+  const fy = scaleFactor(outer.h, inner.h)
+  const [scaleX, scaleY] = [fx.toFixed(6), fy.toFixed(6)]
+  const [tx, ty] = [emuToPx(outer.x - inner.x * fx), emuToPx(outer.y - inner.y * fy)]
+  const turns = [
+    ...shapeTurns(group, box),
+    {
+      forward: `translate(${tx} ${ty}) scale(${scaleX} ${scaleY})`,
+      inverse: `scale(${1 / Number(scaleX)} ${1 / Number(scaleY)}) translate(${-Number(tx)} ${-Number(ty)})`,
+    },
+  ]
+  const flips = getShapeFlips(group)
+  const mirrors = Boolean(flips) && flips?.horizontal !== flips?.vertical
+  const markup = draw({
+    ...context,
+    groupScale: { sx: context.groupScale.sx * fx, sy: context.groupScale.sy * fy },
+    groupReflected: context.groupReflected !== mirrors,
+    inverseGroupTransform: `${turns
+      .map(turn => turn.inverse)
+      .toReversed()
+      .join(' ')} ${context.inverseGroupTransform}`,
+  })
+  return `<g transform="${turns.map(turn => turn.forward).join(' ')}">${markup}</g>`
+}
+
+/** A group of level lines has no height, neither outside nor inside: its members keep their size. */
+function scaleFactor(outer: number, inner: number): number {
+  return outer === 0 && inner === 0 ? 1 : outer / (inner || 1)
+}
+
+/** How a shape is turned and mirrored about its centre, in the order of an SVG transform list. */
+function shapeTurns(shape: ShapeHandle, box: ShapeBounds): { forward: string; inverse: string }[] {
+  const rotation = getShapeRotation(shape)
+  const flips = getShapeFlips(shape)
+  const { cx, cy, mirrorX, mirrorY } = centreOf(box)
+  const turns: { forward: string; inverse: string }[] = []
+  if (rotation) {
+    turns.push({ forward: `rotate(${rotation} ${cx} ${cy})`, inverse: `rotate(${-rotation} ${cx} ${cy})` })
+  }
+  if (flips?.horizontal) turns.push({ forward: mirrorX, inverse: mirrorX })
+  if (flips?.vertical) turns.push({ forward: mirrorY, inverse: mirrorY })
+  return turns
+}
+
+function shapeTransform(shape: ShapeHandle, box: ShapeBounds): string {
+  return transformAttribute(shapeTurns(shape, box).map(turn => turn.forward))
+}
+
+function centreOf(box: ShapeBounds) {
+  const [cx, cy] = [box.x + box.w / 2, box.y + box.h / 2]
+  return {
+    cx: emuToPx(cx),
+    cy: emuToPx(cy),
+    mirrorX: `translate(${emuToPx(2 * cx)} 0) scale(-1 1)`,
+    mirrorY: `translate(0 ${emuToPx(2 * cy)}) scale(1 -1)`,
+  }
+}
+
+function transformAttribute(items: string[]): string {
+  const list = items.filter(Boolean).join(' ')
+  return list && attr('transform', list)
+}
+
+function rectAttributes(box: ShapeBounds): string {
+  const { x, y, w, h } = box
+  return (
+    attr('x', emuToPx(x)) + attr('y', emuToPx(y)) + attr('width', emuToPx(w)) + attr('height', emuToPx(h))
+  )
+}

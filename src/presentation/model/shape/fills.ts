@@ -1,0 +1,246 @@
+import {
+  type ColorRef,
+  type ColorTransform,
+  readColorAlpha,
+  readColorRef,
+  readColorTransforms,
+  resolveColor,
+} from '../color/colors'
+import { getThemeContext, type ThemeContext } from '../color/theme'
+import type { PresentationHandle, ShapeHandle, ShapeSnapshot } from '../deck/handles'
+import {
+  childElements,
+  dmlChildren,
+  findDmlChild,
+  findDmlChildren,
+  findPmlChild,
+  firstDmlChild,
+  getAttr,
+  type XmlElement,
+} from '../package/xml-tree'
+import { isTrue, parseIntOrNull, type RectFractions, readRectFractions } from '../values'
+import { isPatternPreset, luminanceShorthand } from '../vocabularies'
+import { inheritedPlaceholders } from './inherited-placeholders'
+import { getStyleFillRef } from './style-matrix'
+
+/** "background" shows the slide's background through the shape; "inherit" means that nobody has set a fill. */
+export type ShapeFill =
+  | { kind: 'solid'; color: ColorRef }
+  | { kind: 'none' | 'gradient' | 'pattern' | 'image' | 'background' | 'inherit' }
+
+export interface GradientStop {
+  /** 0 at the start, 1 at the end. */
+  offset: number
+  color: ColorRef
+  colorTransforms?: ColorTransform[]
+  opacity?: number
+  /** Positive lightens, negative darkens. */
+  brightness?: number
+  /** #RRGGBB with all transforms applied; absent where the theme has no such colour. */
+  resolvedColor?: string
+}
+
+export interface GradientSpec {
+  /** In the order of the file, which need not be that of their offsets. */
+  stops: GradientStop[]
+  angleDeg: number
+  tileRect?: RectFractions
+  rotateWithShape?: boolean
+  scaled?: boolean
+  /** Absent for a linear gradient. */
+  path?: 'circle' | 'rect' | 'shape'
+  focus?: RectFractions
+}
+
+export interface PatternSpec {
+  preset: string
+  /** #RRGGBB, as the background. */
+  foreground: string
+  background: string
+}
+
+const fillKinds = new Map<string, Exclude<ShapeFill['kind'], 'background' | 'inherit'>>([
+  ['noFill', 'none'],
+  ['solidFill', 'solid'],
+  ['gradFill', 'gradient'],
+  ['pattFill', 'pattern'],
+  ['blipFill', 'image'],
+])
+
+export function getFillEffective(_presentation: PresentationHandle, shape: ShapeHandle): ShapeFill {
+  const fill = findFill(shape)
+  if (fill === 'background') return { kind: 'background' }
+  const kind = fill && fillKinds.get(fill.name.localName)
+  if (!kind) return { kind: 'inherit' }
+  return kind === 'solid' ? { kind, color: readColorRef(fill) ?? '' } : { kind }
+}
+
+/** #RRGGBB of a solid fill, or null. */
+export function getFillColorEffective(_presentation: PresentationHandle, shape: ShapeHandle): string | null {
+  const { theme, colorMap } = getThemeContext(shape.slide)
+  return resolveColor(solidColorElement(shape), theme, colorMap)
+}
+
+/** The opacity of a solid fill, or null where its colour says nothing of it. */
+export function getFillOpacityEffective(
+  shape: ShapeHandle,
+  _presentation?: PresentationHandle,
+): number | null {
+  return readColorAlpha(solidColorElement(shape))
+}
+
+function solidColorElement(shape: ShapeHandle): XmlElement | null {
+  return firstDmlChild(effectiveFill(shape, 'solidFill'))
+}
+
+export function getGradientFillEffective(
+  _presentation: PresentationHandle,
+  shape: ShapeHandle,
+): GradientSpec | null {
+  return readGradientFill(effectiveFill(shape, 'gradFill'), getThemeContext(shape.slide))
+}
+
+export function getPatternFillEffective(
+  _presentation: PresentationHandle,
+  shape: ShapeHandle,
+): PatternSpec | null {
+  const fill = effectiveFill(shape, 'pattFill')
+  if (!fill) return null
+  const pattern = readPatternFill(fill, getThemeContext(shape.slide))
+  return isPatternPreset(pattern.preset) ? pattern : { ...pattern, preset: 'pct50' }
+}
+
+function effectiveFill(shape: ShapeHandle, name: string): XmlElement | null {
+  const fill = findFill(shape)
+  return fill !== 'background' && fill?.name.localName === name ? fill : null
+}
+
+type FoundFill = XmlElement | 'background' | null
+
+const foundFills = new WeakMap<XmlElement, FoundFill>()
+
+/** The fill element that a shape shows, wherever it comes from. Kept by shape: each detail of a fill asks for it. */
+function findFill(shape: ShapeHandle): FoundFill {
+  let fill = foundFills.get(shape.element)
+  if (fill === undefined) {
+    fill = searchFill(shape)
+    foundFills.set(shape.element, fill)
+  }
+  return fill
+}
+
+function searchFill(shape: ShapeHandle): FoundFill {
+  const own = ownFill(shape)
+  if (own === 'background') return own
+  if (own) return own.name.localName === 'grpFill' ? getGroupFill(shape) : own
+  const styled = getStyleFillRef(shape)
+  if (styled && fillKinds.has(styled.name.localName)) return styled
+  for (const placeholder of inheritedPlaceholders(shape)) {
+    const fill = ownFill(placeholder)
+    if (fill === 'background' || (fill && fill.name.localName !== 'grpFill')) return fill
+  }
+  return null
+}
+
+function ownFill({ element }: Pick<ShapeSnapshot, 'element'>): FoundFill {
+  return isTrue(getAttr(element, 'useBgFill')) ? 'background' : fillAmong(findPmlChild(element, 'spPr'))
+}
+
+function fillAmong(properties: XmlElement | null): XmlElement | null {
+  const isFill = ({ name }: XmlElement) => fillKinds.has(name.localName) || name.localName === 'grpFill'
+  return dmlChildren(properties).find(isFill) ?? null
+}
+
+/** The fill of the nearest group around the shape that has one of its own. */
+export function getGroupFill(shape: ShapeHandle): XmlElement | null {
+  const parents = groupParentMap(shape)
+  for (let group = parents.get(shape.element); group; group = parents.get(group)) {
+    const fill = fillAmong(findPmlChild(group, 'grpSpPr'))
+    if (fill && fill.name.localName !== 'grpFill') return fill
+  }
+  return null
+}
+
+const groupParents = new WeakMap<ShapeSnapshot[], Map<XmlElement, XmlElement>>()
+
+/** From every member of a group on the shape's slide to that group. */
+function groupParentMap(shape: ShapeHandle): Map<XmlElement, XmlElement> {
+  const { shapes } = shape.slide.part
+  let parents = groupParents.get(shapes)
+  if (!parents) {
+    parents = new Map()
+    for (const { kind, element } of shapes) {
+      if (kind === 'group') for (const member of childElements(element)) parents.set(member, element)
+    }
+    groupParents.set(shapes, parents)
+  }
+  return parents
+}
+
+const gradientPaths = ['circle', 'rect', 'shape'] as const
+const isNotFalse = (text: string) => text !== '0' && text !== 'false'
+
+/** Null for a gradient without a single usable stop. */
+export function readGradientFill(fill: XmlElement | null, context: ThemeContext | null): GradientSpec | null {
+  const stops = findDmlChildren(findDmlChild(fill, 'gsLst'), 'gs').flatMap(stop => readStop(stop, context))
+  if (!stops.length) return null
+  const linear = findDmlChild(fill, 'lin')
+  const around = findDmlChild(fill, 'path')
+  const path = gradientPaths.find(name => name === getAttr(around, 'path'))
+  const focus = path && readRectFractions(findDmlChild(around, 'fillToRect'))
+  const tileRect = readRectFractions(findDmlChild(fill, 'tileRect'))
+  const turns = getAttr(fill, 'rotWithShape')
+  const scaled = getAttr(linear, 'scaled')
+  return {
+    stops,
+    angleDeg: (parseIntOrNull(getAttr(linear, 'ang')) ?? 0) / 60000,
+    ...(tileRect && { tileRect }),
+    ...(turns !== null && { rotateWithShape: isNotFalse(turns) }),
+    ...(scaled !== null && { scaled: isNotFalse(scaled) }),
+    ...(path && { path }),
+    ...(focus && { focus }),
+  }
+}
+
+function readStop(stop: XmlElement, context: ThemeContext | null): GradientStop[] {
+  const position = parseIntOrNull(getAttr(stop, 'pos'))
+  const color = readColorRef(stop)
+  const element = firstDmlChild(stop)
+  if (position === null || color === null || !element) return []
+  const transforms = readColorTransforms(element)
+  const brightness = luminanceShorthand(transforms)
+  const toldApart = [
+    'alpha',
+    'alphaMod',
+    'alphaOff',
+    ...(brightness === undefined ? [] : ['lumMod', 'lumOff']),
+  ]
+  const opacity = readColorAlpha(element)
+  const resolvedColor = context && resolveColor(element, context.theme, context.colorMap)
+  return [
+    {
+      offset: position / 100000,
+      color,
+      ...(transforms.some(({ kind }) => !toldApart.includes(kind)) && { colorTransforms: transforms }),
+      ...(opacity !== null && { opacity }),
+      ...(brightness !== undefined && { brightness }),
+      ...(resolvedColor && { resolvedColor }),
+    },
+  ]
+}
+
+/** The preset is as the file has it; "pct50" stands for a missing one. */
+export function readPatternFill(fill: XmlElement, { theme, colorMap }: ThemeContext): PatternSpec {
+  const colorOf = (name: string) => {
+    for (const color of dmlChildren(findDmlChild(fill, name))) {
+      const resolved = resolveColor(color, theme, colorMap)
+      if (resolved) return resolved
+    }
+    return null
+  }
+  return {
+    preset: getAttr(fill, 'prst') ?? 'pct50',
+    foreground: colorOf('fgClr') ?? '#000000',
+    background: colorOf('bgClr') ?? '#FFFFFF',
+  }
+}

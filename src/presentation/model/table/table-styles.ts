@@ -341,7 +341,7 @@ function readStyleFill(element: XmlElement, context: SlideThemeContext): TableBa
         return readStyleFill(child, context)
       case 'fillRef': {
         if (parseIntOrNull(getAttr(child, 'idx')) === 0) return { fill: { kind: 'none' } }
-        const entry = resolveStyleMatrixRef(context.root, child, 'fillStyleLst')
+        const entry = resolveStyleMatrixRef(child, context.root)
         return entry && readFill(entry, context)
       }
       case 'noFill':
@@ -383,7 +383,7 @@ function readFill(element: XmlElement, context: ThemeContext): TableBackground |
 function readBorderLine(element: XmlElement, context: SlideThemeContext): BorderLine | null {
   const reference = findDmlChild(element, 'lnRef')
   const line = reference
-    ? resolveStyleMatrixRef(context.root, reference, 'lnStyleLst')
+    ? resolveStyleMatrixRef(reference, context.root)
     : (findDmlChild(element, 'ln') ?? element)
   if (!line || findDmlChild(line, 'noFill')) return null
   return {

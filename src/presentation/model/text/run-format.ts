@@ -315,27 +315,37 @@ type TextEffects = Pick<RunFormat, 'shadow' | 'innerShadow' | 'glow' | 'reflecti
 function readTextEffects(list: XmlElement, context?: ThemeContext): TextEffects {
   const effects: TextEffects = {}
   for (const effect of readEffectList(list, context?.theme ?? null, context?.colorMap ?? null)) {
-    // soft edges and blurs are for shapes only
-    if (effect.kind === 'softEdge' || effect.kind === 'blur') continue
-    if (effect.kind === 'reflection') {
-      const { kind, distEmu, ...rest } = effect
-      effects.reflection = { ...rest, offsetEmu: distEmu }
-      continue
-    }
-    const element = findDmlChild(list, effect.kind)
-    const paint = element && {
-      color: readFillColorValue(element, context) ?? effect.color,
-      ...colorTransformsField(element, context),
-    }
-    if (effect.kind === 'glow') {
-      const { kind, ...rest } = effect
-      effects.glow = { ...rest, ...paint }
-    } else {
-      const { kind, distEmu, ...rest } = effect
-      effects[kind === 'outerShdw' ? 'shadow' : 'innerShadow'] = { ...rest, ...paint, offsetEmu: distEmu }
+    switch (effect.kind) {
+      case 'outerShdw': {
+        const { kind, distEmu: offsetEmu, ...shadow } = effect
+        effects.shadow = { ...shadow, offsetEmu, ...readEffectPaint(list, kind, context) }
+        break
+      }
+      case 'innerShdw': {
+        const { kind, distEmu: offsetEmu, ...shadow } = effect
+        effects.innerShadow = { ...shadow, offsetEmu, ...readEffectPaint(list, kind, context) }
+        break
+      }
+      case 'glow': {
+        const { kind, ...glow } = effect
+        effects.glow = { ...glow, ...readEffectPaint(list, kind, context) }
+        break
+      }
+      case 'reflection': {
+        const { kind: _, distEmu: offsetEmu, ...reflection } = effect
+        effects.reflection = { ...reflection, offsetEmu }
+        break
+      }
     }
   }
   return effects
+}
+
+/** The effect's colour as that of a text: where it does not resolve, the slot and what it still needs. */
+function readEffectPaint(list: XmlElement, kind: string, context?: ThemeContext): Partial<TextGlow> {
+  const element = findDmlChild(list, kind)
+  const color = element && readFillColorValue(element, context)
+  return color ? { color, ...colorTransformsField(element, context) } : {}
 }
 
 /** A paragraph's runs, fields and breaks in order. */

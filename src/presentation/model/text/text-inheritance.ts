@@ -1,8 +1,9 @@
 import { resolveColor } from '../color/colors'
 import { getThemeContext, type ThemeContext, type ThemeFonts } from '../color/theme'
-import { isCellHandle, type PresentationHandle, type ShapeHandle } from '../deck/handles'
+import { isCellHandle, type PresentationHandle, type ShapeHandle, type ShapeSnapshot } from '../deck/handles'
 import { findPlaceholderMatch, getLayoutMaster, getSlideLayout } from '../deck/layouts'
 import { findDmlChild, findPmlChild, getAttr, type XmlElement } from '../package/xml-tree'
+import { inheritedPlaceholders } from '../shape/inherited-placeholders'
 import { getStyleFontRef } from '../shape/style-matrix'
 import { parseIntOrNull } from '../values'
 import {
@@ -208,7 +209,9 @@ export function getBodyPropertiesEffective(
   _presentation: PresentationHandle,
   shape: ShapeHandle,
 ): BodyProperties {
-  const elements = [shape.element, ...getPlaceholderTwins(shape)].map(bodyPropertiesOf)
+  const elements = [shape, ...inheritedPlaceholders(shape, findPlaceholderMatch)].map(({ element }) =>
+    bodyPropertiesOf(element),
+  )
   const first = <T>(read: (element: XmlElement) => T | null): T | null => {
     for (const element of elements) {
       const value = element && read(element)
@@ -254,27 +257,19 @@ function integerIn(element: XmlElement, name: string, least: number, most: numbe
 export const hasPlaceholderProps = (shape: ShapeHandle) =>
   findPmlChild(findPmlChild(findPmlChild(shape.element, 'nvSpPr'), 'nvPr'), 'ph') !== null
 
-/** The elements from which a placeholder inherits: its twin on the layout, then on the master. */
-function getPlaceholderTwins({ slide, snapshot }: ShapeHandle): XmlElement[] {
-  const { placeholderIdx: index, placeholderType: type } = snapshot
-  const layout = index === null && type === null ? null : getSlideLayout(slide)
-  const levels = layout ? [layout.part.shapes, getLayoutMaster(layout)?.shapes ?? []] : []
-  return levels.flatMap(shapes => findPlaceholderMatch(shapes, index, type)?.element ?? [])
-}
-
 /** The list styles under a placeholder's own, nearest first; none for any other shape. */
 function getPlaceholderStyles(shape: ShapeHandle): (XmlElement | null)[] {
   const layout = hasPlaceholderProps(shape) ? getSlideLayout(shape.slide) : null
   if (!layout) return []
   const master = getLayoutMaster(layout)
   return [
-    ...getPlaceholderTwins(shape).map(getTextBodyListStyle),
+    ...inheritedPlaceholders(shape, findPlaceholderMatch).map(getTextBodyListStyle),
     getMasterTextStyle(master?.root ?? null, shape.snapshot.placeholderType),
   ]
 }
 
-const getTextBodyListStyle = (shapeElement: XmlElement) =>
-  findDmlChild(findPmlChild(shapeElement, 'txBody'), 'lstStyle')
+const getTextBodyListStyle = ({ element }: ShapeSnapshot) =>
+  findDmlChild(findPmlChild(element, 'txBody'), 'lstStyle')
 
 function getMasterTextStyle(master: XmlElement | null, type: string | null): XmlElement | null {
   const styles = findPmlChild(master, 'txStyles')

@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest'
+import { openTestSlide, testShape } from '../../test-deck'
+import type { Bullet } from './paragraph-format'
+import {
+  getBulletStyle,
+  getParagraphCount,
+  getParagraphLevel,
+  getParagraphRuns,
+  getPictureBulletBytes,
+  getRunHyperlink,
+  getRunLanguages,
+  getRunTooltip,
+  hasPictureBullet,
+} from './text-bodies'
+
+const shapeWith = (paragraphs: string) =>
+  openTestSlide(testShape({ text: `<a:bodyPr/>${paragraphs}` })).shapes[0]!
+
+test('every numbered bullet has its scheme, and its start where that is not 1', () => {
+  const cases: [markup: string, bullet: Bullet | null][] = [
+    ['<a:buNone/>', 'none'],
+    ['<a:buChar char="•"/>', 'bullet'],
+    ['<a:buChar char="–"/>', { char: '–' }],
+    ['<a:buAutoNum type="arabicPeriod"/>', { autoNum: 'arabicPeriod' }],
+    ['<a:buAutoNum type="romanUcPeriod" startAt="4"/>', { autoNum: 'romanUcPeriod', startAt: 4 }],
+    ['<a:buAutoNum type="arabicPeriod" startAt="40000"/>', { autoNum: 'arabicPeriod' }],
+    ['<a:buAutoNum/>', null],
+  ]
+  const shape = shapeWith(cases.map(([markup]) => `<a:p><a:pPr>${markup}</a:pPr></a:p>`).join(''))
+  expect(cases.map((_, index) => getBulletStyle(shape, index))).toEqual(cases.map(([, bullet]) => bullet))
+})
+
+test('runs are counted apart from fields and breaks, and a wrong place is named', () => {
+  const shape = shapeWith(`<a:p><a:r><a:rPr lang="de-DE"/><a:t>1</a:t></a:r><a:br/>
+    <a:fld type="slidenum"><a:rPr lang="zh-CN"/><a:t>7</a:t></a:fld></a:p>`)
+  expect(getParagraphRuns(shape, 0)).toMatchObject([
+    { text: '1' },
+    { kind: 'br' },
+    { text: '7', type: 'slidenum' },
+  ])
+  expect(getRunLanguages(shape, 0)).toEqual(['de-DE', null, 'zh-CN'])
+  expect(() => getRunTooltip(shape, 0, 1)).toThrow('run index 1 out of range in paragraph 0 (have 1)')
+  expect(() => getRunTooltip(shape, 3, 0)).toThrow('paragraph index 3 out of range (have 1)')
+
+  const { shapes } = openTestSlide(`${testShape({ name: 'Empty' })}<p:pic/>`)
+  expect(getParagraphCount(shapes[0]!)).toBe(0)
+  expect(() => getParagraphRuns(shapes[0]!, 0)).toThrow('shape "Empty" has no <p:txBody>')
+  expect(() => getParagraphCount(shapes[1]!)).toThrow('picture is not text-bearing')
+})
+
+test('a range selects the paragraphs that it touches and never splits a character', () => {
+  const shape = shapeWith(
+    ['abc', '😀', 'z']
+      .map((text, level) => `<a:p><a:pPr lvl="${level}"/><a:r><a:t>${text}</a:t></a:r></a:p>`)
+      .join(''),
+  )
+  const cases: [start: number, end: number, levels: number[]][] = [
+    [3, 3, [0]],
+    [4, 4, [1]],
+    [0, 6, [0, 1]],
+    [4, 8, [1, 2]],
+  ]
+  for (const [start, end, levels] of cases) expect(getParagraphLevel(shape, { start, end })).toEqual(levels)
+  expect(() => getParagraphLevel(shape, { start: 0, end: 5 })).toThrow('valid UTF-16 boundaries')
+})
+
+test('links lead out of the deck only, pictures of bullets come from within', () => {
+  const bytes = new Uint8Array([1, 2, 3])
+  const link = (id: string) =>
+    `<a:r><a:rPr><a:hlinkClick r:id="${id}" tooltip="${id}"/></a:rPr><a:t>x</a:t></a:r>`
+  const { shapes } = openTestSlide(
+    {
+      shapes: testShape({
+        text: `<a:bodyPr/><a:p><a:pPr><a:buBlip><a:blip r:embed="dot"/></a:buBlip></a:pPr>
+          ${link('web')}${link('jump')}${link('lost')}</a:p>`,
+      }),
+      rels: {
+        web: ['hyperlink', 'https://example.org'],
+        jump: ['slide', '/ppt/slides/slide1.xml'],
+        dot: ['image', '/ppt/media/dot.png'],
+      },
+    },
+    { parts: { '/ppt/media/dot.png': ['image/png', bytes] } },
+  )
+  const shape = shapes[0]!
+  expect([0, 1, 2].map(run => getRunHyperlink(shape, 0, run))).toEqual(['https://example.org', null, null])
+  expect(getRunTooltip(shape, 0, 1)).toBe('jump')
+  expect(hasPictureBullet(shape, 0)).toBe(true)
+  expect(getPictureBulletBytes(shape, 0)).toEqual(bytes)
+})

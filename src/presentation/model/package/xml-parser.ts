@@ -37,8 +37,11 @@ interface OpenElement {
   scope: Scope
 }
 
+const noDeclarations: ReadonlyMap<string, string> = new Map()
 const namePattern = /[A-Za-z_:][\w:.-]*/y
-const spacePattern = /[ \t\n\r]*/y
+const spacePattern = /[ \t\n]*/y
+/** A well-formed attribute with the space before it. Most tags consist of these, and one match is fastest. */
+const attributePattern = /[ \t\n]+([A-Za-z_:][\w:.-]*)[ \t\n]*=[ \t\n]*(?:"([^"<]*)"|'([^'<]*)')/y
 const entities = new Map([
   ['amp', '&'],
   ['lt', '<'],
@@ -165,18 +168,6 @@ export function parseXml(source: string): XmlDocument {
     }
   }
 
-  function readAttributeValue(): string {
-    const quote = text[at]
-    if (quote !== '"' && quote !== "'") fail('expected attribute value')
-    const start = ++at
-    const end = text.indexOf(quote, start)
-    const raw = text.slice(start, end < 0 ? undefined : end)
-    if (raw.includes('<')) fail('"<" is not allowed inside an attribute value', start + raw.indexOf('<'))
-    if (end < 0) fail('unterminated attribute value', text.length)
-    at = end + 1
-    return decodeEntities(raw, start)
-  }
-
   function resolve(name: string, scope: Scope, isAttribute: boolean): QName {
     const known = isAttribute ? scope.attributes : scope.elements
     let resolved = known.get(name)
@@ -192,50 +183,72 @@ export function parseXml(source: string): XmlDocument {
     return resolved
   }
 
+  function declaredPrefix(name: string): string {
+    const prefix = name.slice('xmlns:'.length)
+    if (!prefix && name !== 'xmlns') fail('empty namespace prefix in xmlns:')
+    if (prefix === 'xmlns') fail('prefix "xmlns" cannot be redeclared')
+    return prefix
+  }
+
+  /** Says what is wrong where neither an attribute nor the end of the tag follows. */
+  function failInTag(): never {
+    if (!/[ \t\n]/.test(text[at - 1]!)) fail('expected whitespace before next attribute')
+    readName()
+    skipSpace()
+    expect('=')
+    skipSpace()
+    const quote = text[at]
+    if (quote !== '"' && quote !== "'") fail('expected attribute value')
+    const end = text.indexOf(quote, at + 1)
+    const bracket = text.indexOf('<', at)
+    if (bracket >= 0 && (end < 0 || bracket < end))
+      fail('"<" is not allowed inside an attribute value', bracket)
+    fail('unterminated attribute value', text.length)
+  }
+
   /** Reads a start tag behind its "<". */
   function readStartTag(outer: Scope): OpenElement & { isEmpty: boolean } {
     const tagName = readName()
-    const prefixDecls = new Map<string, string>()
-    const found: [name: string, value: string][] = []
-    let isEmpty = false
+    const values: string[] = []
+    const names: string[] = []
+    let prefixDecls: Map<string, string> | undefined
     for (;;) {
-      const spaced = skipSpace()
-      if (text[at] === '>') break
-      if (text[at] === '/') {
-        at++
-        isEmpty = true
-        break
-      }
-      if (!spaced) fail('expected whitespace before next attribute')
-      const name = readName()
-      skipSpace()
-      expect('=')
-      skipSpace()
-      const value = readAttributeValue()
-      if (name === 'xmlns') {
-        prefixDecls.set('', value)
-      } else if (name.startsWith('xmlns:')) {
-        const prefix = name.slice(6)
-        if (!prefix) fail('empty namespace prefix in xmlns:')
-        if (prefix === 'xmlns') fail('prefix "xmlns" cannot be redeclared')
-        prefixDecls.set(prefix, value)
+      const start = at
+      attributePattern.lastIndex = at
+      const match = attributePattern.exec(text)
+      if (!match) break
+      at = attributePattern.lastIndex
+      const name = match[1]!
+      const value = decodeEntities(match[2] ?? match[3]!, start)
+      if (name.startsWith('xmlns') && (name.length === 5 || name[5] === ':')) {
+        prefixDecls ??= new Map()
+        prefixDecls.set(declaredPrefix(name), value)
       } else {
-        found.push([name, value])
+        names.push(name)
+        values.push(value)
       }
     }
+    skipSpace()
+    const isEmpty = text[at] === '/'
+    if (isEmpty) at++
+    else if (text[at] !== '>') failInTag()
     expect('>')
-    const scope = prefixDecls.size ? newScope([...outer.bindings, ...prefixDecls]) : outer
+    const scope = prefixDecls ? newScope([...outer.bindings, ...prefixDecls]) : outer
     const element: XmlElement = {
       kind: 'element',
       name: resolve(tagName, scope, false),
-      attrs: found.map(([name, value]) => ({ name: resolve(name, scope, true), value })),
-      prefixDecls,
+      attrs: names.map((name, index) => ({ name: resolve(name, scope, true), value: values[index]! })),
+      prefixDecls: prefixDecls ?? noDeclarations,
       children: [],
     }
     return { element, tagName, scope, isEmpty }
   }
 
   function readEndTag({ tagName }: OpenElement): void {
+    if (text.startsWith(tagName, at + 2) && text[at + 2 + tagName.length] === '>') {
+      at += tagName.length + 3
+      return
+    }
     at += 2
     const found = readName()
     if (found !== tagName) fail(`mismatched closing tag: expected </${tagName}>, got </${found}>`)

@@ -18,7 +18,7 @@ export interface XmlElement {
   name: QName
   attrs: XmlAttribute[]
   /** The element's own namespace declarations, prefix to URI; the default namespace has the prefix "". */
-  prefixDecls: Map<string, string>
+  prefixDecls: ReadonlyMap<string, string>
   children: XmlNode[]
 }
 
@@ -153,7 +153,7 @@ export function cloneElement(element: XmlElement): XmlElement {
     kind: 'element',
     name: element.name,
     attrs: element.attrs.map(attr => ({ ...attr })),
-    prefixDecls: new Map(element.prefixDecls),
+    prefixDecls: element.prefixDecls,
     children: element.children.map(node => (node.kind === 'element' ? cloneElement(node) : { ...node })),
   }
 }

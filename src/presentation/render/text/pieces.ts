@@ -6,6 +6,7 @@ import { buildGradientPaint } from '../paint/gradient'
 import { buildPatternPaint } from '../paint/pattern'
 import { nextDefId } from '../render-state'
 import { attr, formatPx, imageDataUri, normalizeHexColor } from '../svg-output'
+import { bulletColorOf, bulletFont, bulletSizePt, bulletText } from './bullets'
 import { quoteFontFamily, substituteFontFamily } from './fonts'
 import type {
   BulletPiece,
@@ -18,6 +19,7 @@ import type {
   TextRenderInput,
   UnderlineKind,
 } from './records'
+import { replaceSymbols } from './symbols'
 
 const emuPerPx = 9525
 const pxPerPt = 96 / 72
@@ -80,6 +82,25 @@ export function spacingPt(spacing: TextSpacing | null, paragraph: ParagraphData,
   return spacing.value * (sizes.length ? Math.max(...sizes) : (paragraph.emptySizePt ?? defaultPt))
 }
 
+function buildBulletPiece(
+  input: TextRenderInput,
+  paragraph: ParagraphData,
+  index: number,
+): BulletPiece | null {
+  const text = bulletText(paragraph, input.numberLabels[index] ?? null)
+  if (text === null) return null
+  const { bulletImageHref } = paragraph
+  const ptToPx = input.autoFitScale * pxPerPt
+  const piece: BulletPiece = {
+    text,
+    ...familyOf(input, bulletFont(paragraph)),
+    sizePx: bulletSizePt(paragraph, input.defaultPt) * ptToPx,
+    fillHex: bulletColorOf(paragraph, input.theme, input.defaultColor),
+  }
+  if (bulletImageHref) piece.imageHref = bulletImageHref
+  return piece
+}
+
 // Pieces
 
 function paragraphPieces(input: TextRenderInput, paragraph: ParagraphData): TextPiece[] {
@@ -117,22 +138,26 @@ const breakPiece: TextPiece = {
 
 function addRunPieces(pieces: TextPiece[], style: TextPiece, run: RunData, stacked: boolean): void {
   const cap = run.fmt?.cap
-  run.text.split('\n').forEach((segment, index) => {
-    if (index) pieces.push(breakPiece)
-    const parts: { text: string; smallCaps?: boolean }[] =
-      cap === 'small' ? splitSmallCaps(segment) : [{ text: cap === 'all' ? segment.toUpperCase() : segment }]
-    for (const part of parts) {
-      if (!stacked) {
-        pieces.push({ ...style, ...part })
-        continue
+  replaceSymbols(run.text, run.fmt?.font)
+    .split('\n')
+    .forEach((segment, index) => {
+      if (index) pieces.push(breakPiece)
+      const parts: { text: string; smallCaps?: boolean }[] =
+        cap === 'small'
+          ? splitSmallCaps(segment)
+          : [{ text: cap === 'all' ? segment.toUpperCase() : segment }]
+      for (const part of parts) {
+        if (!stacked) {
+          pieces.push({ ...style, ...part })
+          continue
+        }
+        for (const text of splitGraphemes(part.text)) {
+          const last = pieces.at(-1)
+          if (last && !last.isBreak) pieces.push(breakPiece)
+          pieces.push({ ...style, ...part, text })
+        }
       }
-      for (const text of splitGraphemes(part.text)) {
-        const last = pieces.at(-1)
-        if (last && !last.isBreak) pieces.push(breakPiece)
-        pieces.push({ ...style, ...part, text })
-      }
-    }
-  })
+    })
 }
 
 /** The style of a run, as a piece without its text. */
@@ -297,64 +322,4 @@ function picturePaint(bytes: Uint8Array, { x, y, w, h }: Parameters<PaintFactory
     `${attr('y', formatPx(y))}${size}><image${size}${attr('href', imageDataUri(bytes))}` +
     ' preserveAspectRatio="none"/></pattern></defs>'
   return { defs, fill: `url(#${id})` }
-}
-
-// Bullets
-
-/** The size, colour and font of a bullet follow the first run that shows text. */
-export function firstTextRun(paragraph: ParagraphData): RunData | undefined {
-  return paragraph.runs.find(run => run.text && run.text !== '\n')
-}
-
-/** The text of a paragraph's bullet; null where it has none. */
-export function bulletText(paragraph: ParagraphData, numberLabel: string | null): string | null {
-  const { bulletStyle, level } = paragraph
-  if (paragraph.bulletIsPicture) return '■'
-  if (numberLabel) return numberLabel
-  if (bulletStyle && typeof bulletStyle === 'object' && 'char' in bulletStyle) return bulletStyle.char
-  return bulletStyle === 'bullet' || (bulletStyle !== 'none' && level > 0) ? defaultBulletChar(level) : null
-}
-
-function buildBulletPiece(
-  input: TextRenderInput,
-  paragraph: ParagraphData,
-  index: number,
-): BulletPiece | null {
-  const text = bulletText(paragraph, input.numberLabels[index] ?? null)
-  if (text === null) return null
-  const { bulletImageHref } = paragraph
-  const ptToPx = input.autoFitScale * pxPerPt
-  const piece: BulletPiece = {
-    text,
-    ...familyOf(input, bulletFont(paragraph)),
-    sizePx: bulletSizePt(paragraph, input.defaultPt) * ptToPx,
-    fillHex: bulletColorOf(paragraph, input.theme, input.defaultColor),
-  }
-  if (bulletImageHref) piece.imageHref = bulletImageHref
-  return piece
-}
-
-export function bulletFont(paragraph: ParagraphData): string {
-  const { font, fontFollowText } = paragraph.bulletDetail
-  return (fontFollowText ? firstTextRun(paragraph)?.fmt?.font : font) || 'Arial'
-}
-
-export function bulletSizePt(paragraph: ParagraphData, defaultPt: number): number {
-  const { sizePct, sizePts } = paragraph.bulletDetail
-  const textSize = firstTextRun(paragraph)?.sizePt ?? defaultPt
-  return sizePct === null ? (sizePts ?? textSize) : textSize * sizePct
-}
-
-export function bulletColorOf(
-  paragraph: ParagraphData,
-  theme: ThemeContext | null,
-  defaultColor: string,
-): string {
-  const { color } = paragraph.bulletDetail
-  if (color) return resolvePaintColor(color, theme, '#000000')
-  return resolvePaintColor(firstTextRun(paragraph)?.fmt?.color, theme, defaultColor)
-}
-
-export function defaultBulletChar(level: number): string {
-  return level <= 0 ? '•' : level === 1 ? '◦' : '▪'
 }

@@ -5,23 +5,14 @@ import type { RunFormat } from '../../model/text/run-format'
 import type { TextColumns } from '../../model/text/text-bodies'
 import { hexToRgbBytes, resolvePaintColor } from '../paint/colors'
 import { attr, emuToPx, escapeSvgAttr, escapeSvgText } from '../svg-output'
+import { bulletColorOf, bulletFont, bulletSizePt, bulletText, firstTextRun } from './bullets'
 import { createCanvasMeasurer } from './canvas-measurer'
 import { linkAttributes, renderPreparedText } from './emit'
 import { cssFontList, defaultCssFontList, plainCss } from './fonts'
 import { layoutTextBody } from './layout'
-import {
-  buildLayoutInput,
-  bulletColorOf,
-  bulletFont,
-  bulletSizePt,
-  bulletText,
-  firstTextRun,
-  linkFormat,
-  normalizeUnderlineKind,
-  runHasPaintFill,
-  spacingPt,
-} from './pieces'
+import { buildLayoutInput, linkFormat, normalizeUnderlineKind, runHasPaintFill, spacingPt } from './pieces'
 import type { ParagraphData, RunData, TextEffectKind, TextRenderInput } from './records'
+import { replaceSymbols } from './symbols'
 
 const emuPerPx = 9525
 const pxPerPt = 96 / 72
@@ -288,7 +279,7 @@ export function xhtmlRunSpan(
     cssColor(shown.underlineColor ?? shown.color, theme, defaultColor),
     typeof shown.underlineColor === 'string',
   )
-  return span(style, underlinedText(text, underline, shown.underline === 'words'))
+  return span(style, underlinedText(replaceSymbols(text, shown.font), underline, shown.underline === 'words'))
 }
 
 function underlinedText(text: string, underline: string, wordsOnly: boolean): string {

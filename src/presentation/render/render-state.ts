@@ -1,4 +1,3 @@
-import type { ColorMap } from '../model/color/colors'
 import type { MeasureText, ResolveFamily } from './text/records'
 
 /** What the renderer hands down with every shape. Groups and the decoration pass draw with changed copies. */
@@ -28,12 +27,10 @@ export type TextLayoutMode = 'svg' | 'foreignObject'
  * What every drawing function of a render reads. Set at the start of each render, which is one synchronous call,
  * so two never mix.
  */
-export let renderColorMap: ColorMap | null = null
 export let renderTextColor = '#000000'
 export let slideNumberText = '1'
 
-export function setRenderState(colorMap: ColorMap, textColor: string, slideNumber: string): void {
-  renderColorMap = colorMap
+export function setRenderState(textColor: string, slideNumber: string): void {
   renderTextColor = textColor
   slideNumberText = slideNumber
 }

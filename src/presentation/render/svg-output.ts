@@ -1,6 +1,7 @@
 import { binaryToBase64 } from '../platform'
 
 const emuPerPx = 9525
+export const pxPerEmu = 1 / emuPerPx
 
 export const defaultSlideSize = { width: 12192000, height: 6858000 }
 

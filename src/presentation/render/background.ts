@@ -1,0 +1,139 @@
+import type { ThemeContext } from '../model/color/theme'
+import type { LayoutHandle, PresentationHandle, SlideHandle, SlideSize } from '../model/deck/handles'
+import {
+  type BackgroundFill,
+  getBackgroundImageAlpha,
+  getBackgroundImageCrop,
+  getBackgroundImageFillMode,
+  getBackgroundImageNaturalSize,
+  getLayoutBackground,
+  getLayoutBackgroundGradient,
+  getLayoutBackgroundImage,
+  getLayoutBackgroundPattern,
+  getMasterBackground,
+  getMasterBackgroundGradient,
+  getMasterBackgroundImage,
+  getMasterBackgroundPattern,
+  getSlideBackground,
+  getSlideBackgroundGradient,
+  getSlideBackgroundImage,
+  getSlideBackgroundPattern,
+} from '../model/shape/backgrounds'
+import { type PaintServer, resolvePaintColor } from './paint/colors'
+import { buildGradientPaint } from './paint/gradient'
+import { buildImageTilePaint } from './paint/image-tile'
+import { buildPatternPaint } from './paint/pattern'
+import { nextDefId } from './render-state'
+import { attr, emuToPx, imageDataUri } from './svg-output'
+
+/** What lies behind a slide. `defs` is written even where the background itself is not wanted. */
+export interface SlideBackground {
+  defs: string
+  markup: string
+}
+
+/** Draws the background of the slide, else of its layout, else of its master. */
+export function renderBackground(
+  presentation: PresentationHandle,
+  slide: SlideHandle,
+  layout: LayoutHandle | null,
+  theme: ThemeContext,
+  size: SlideSize,
+): SlideBackground {
+  const cover = (attributes: string) => coverRect(size, attributes)
+  const painted = (paint: PaintServer | null): SlideBackground => ({
+    defs: paint?.defs ?? '',
+    markup: cover(attr('fill', '#FFFFFF')) + (paint ? cover(attr('fill', paint.fill)) : ''),
+  })
+  const background = findBackground(presentation, slide, layout)
+  switch (background.kind) {
+    case 'solid': {
+      const color = attr('fill', resolvePaintColor(background.color, theme, '#FFFFFF'))
+      if (background.opacity === undefined) return { defs: '', markup: cover(color) }
+      const translucent = cover(color + attr('fill-opacity', background.opacity))
+      return { defs: '', markup: cover(attr('fill', '#FFFFFF')) + translucent }
+    }
+    case 'gradient': {
+      const gradient =
+        getSlideBackgroundGradient(slide) ??
+        (layout && (getLayoutBackgroundGradient(layout) ?? getMasterBackgroundGradient(presentation, layout)))
+      return painted(gradient && buildGradientPaint(gradient, theme))
+    }
+    case 'pattern': {
+      const pattern =
+        getSlideBackgroundPattern(presentation, slide) ??
+        (layout &&
+          (getLayoutBackgroundPattern(presentation, layout) ??
+            getMasterBackgroundPattern(presentation, layout)))
+      return painted(pattern && buildPatternPaint(pattern))
+    }
+    case 'image': {
+      const bytes =
+        getSlideBackgroundImage(slide) ??
+        (layout &&
+          (getLayoutBackgroundImage(presentation, layout) ?? getMasterBackgroundImage(presentation, layout)))
+      const image = bytes ? renderImage(slide, imageDataUri(bytes), size) : ''
+      return { defs: '', markup: cover(attr('fill', '#FFFFFF')) + image }
+    }
+    case 'inherit':
+      return { defs: '', markup: cover(attr('fill', theme.theme?.light1 || '#FFFFFF')) }
+  }
+}
+
+function findBackground(
+  presentation: PresentationHandle,
+  slide: SlideHandle,
+  layout: LayoutHandle | null,
+): BackgroundFill {
+  const own = getSlideBackground(slide)
+  if (own.kind !== 'inherit' || !layout) return own
+  const ofLayout = getLayoutBackground(layout)
+  return ofLayout.kind === 'inherit' ? getMasterBackground(presentation, layout) : ofLayout
+}
+
+const coverRect = ({ width, height }: SlideSize, attributes: string) =>
+  `<rect${attr('width', emuToPx(width))}${attr('height', emuToPx(height))}${attributes}/>`
+
+function renderImage(slide: SlideHandle, uri: string, size: SlideSize): string {
+  const { width, height } = size
+  const mode = getBackgroundImageFillMode(slide)
+  const crop = getBackgroundImageCrop(slide) ?? { left: 0, top: 0, right: 0, bottom: 0 }
+  const opacity = attr('opacity', getBackgroundImageAlpha(slide) ?? 1)
+  const naturalSize = mode?.mode === 'tile' ? getBackgroundImageNaturalSize(slide) : null
+  if (mode?.mode === 'tile' && naturalSize) {
+    const paint = buildImageTilePaint(uri, mode, naturalSize, { x: 0, y: 0, w: width, h: height }, crop)
+    return paint.defs + coverRect(size, attr('fill', paint.fill) + opacity)
+  }
+
+  const insets = mode?.mode === 'stretch' ? mode : { left: 0, top: 0, right: 0, bottom: 0 }
+  const fill = {
+    x: width * insets.left,
+    y: height * insets.top,
+    width: Math.max(0, width * (1 - insets.left - insets.right)),
+    height: Math.max(0, height * (1 - insets.top - insets.bottom)),
+  }
+  // the whole image is larger than what its crop leaves to be seen
+  const scaled = (length: number, visible: number) => (visible > 0 ? length / visible : 0)
+  const imageWidth = scaled(fill.width, 1 - crop.left - crop.right)
+  const imageHeight = scaled(fill.height, 1 - crop.top - crop.bottom)
+  const image = {
+    x: fill.x - imageWidth * crop.left,
+    y: fill.y - imageHeight * crop.top,
+    width: imageWidth,
+    height: imageHeight,
+  }
+  const slideClip = nextDefId()
+  const fillClip = nextDefId()
+  const clips = [
+    `<clipPath${attr('id', slideClip)}>${coverRect(size, '')}</clipPath>`,
+    `<clipPath${attr('id', fillClip)}><rect${placed(fill)}/></clipPath>`,
+  ]
+  const picture = `<image${opacity}${placed(image)}${attr('href', uri)} preserveAspectRatio="none"/>`
+  return `<defs>${clips.join('')}</defs><g clip-path="url(#${slideClip})"><g clip-path="url(#${fillClip})">${picture}</g></g>`
+}
+
+function placed(box: { x: number; y: number; width: number; height: number }): string {
+  return Object.entries(box)
+    .map(([name, emu]) => attr(name, emuToPx(emu)))
+    .join('')
+}

@@ -39,8 +39,19 @@ export interface MasterSummary extends SlideSummary {
   partName: string
 }
 
+const masters = new WeakMap<LayoutHandle, MasterSummary | null>()
+
 /** The shapes of the layout's master, for placeholders that inherit from it. */
 export function getLayoutMaster(layout: LayoutHandle): MasterSummary | null {
+  let master = masters.get(layout)
+  if (master === undefined) {
+    master = findLayoutMaster(layout)
+    masters.set(layout, master)
+  }
+  return master
+}
+
+function findLayoutMaster(layout: LayoutHandle): MasterSummary | null {
   const partName = relatedPartName(layout.package, layout.partName, RelationshipType.slideMaster, {
     external: true,
   })

@@ -1,4 +1,4 @@
-import { getThemeFonts, type ThemeContext } from '../model/color/theme'
+import { getThemeContext, type ThemeContext } from '../model/color/theme'
 import type { CellHandle, PresentationHandle } from '../model/deck/handles'
 import { type CellParagraph, getCellRunFormatEffective } from '../model/table/table-styles'
 import { getCellAnchor, getCellMargins, getCellText3d, getCellTextVert } from '../model/table/tables'
@@ -8,10 +8,10 @@ import { clickActionHref } from './links'
 import { buildTextBevel } from './paint/text-bevel'
 import { type RenderContext, renderTextColor } from './render-state'
 import { imageDataUri } from './svg-output'
-import { renderPreparedText } from './text/emit'
 import { computeNumberLabels } from './text/numbering'
 import { decimalSeparatorField, textVertMode } from './text/prepare'
-import type { ParagraphData, Rect, RunData } from './text/records'
+import type { ParagraphData, Rect, RunData, TextRenderInput } from './text/records'
+import { renderTextInMode } from './text/text-body'
 
 const defaultSizePt = 18
 
@@ -36,14 +36,15 @@ export function renderCellText(
   if (innerW <= 0 || innerH <= 0) return ''
 
   const paraData = buildCellParagraphs(paragraphs, cell, presentation)
-  return renderPreparedText({
+  const vert = getCellTextVert(cell)
+  const input: TextRenderInput = {
     theme,
     paraData,
     numberLabels: computeNumberLabels(paraData),
     autoFitScale: 1,
     lineHeightScale: 1,
     defaultPt: defaultSizePt,
-    themeFace: getThemeFonts(presentation)?.minorLatin ?? null,
+    themeFace: getThemeContext(cell.table.slide).fonts?.minorLatin ?? null,
     defaultColor: renderTextColor,
     anchor: getCellAnchor(cell) ?? 'top',
     wrap: true,
@@ -53,10 +54,11 @@ export function renderCellText(
     innerH,
     measure: context.measure,
     resolveFamily: context.resolveFamily,
-    vert: textVertMode(getCellTextVert(cell)),
+    vert: textVertMode(vert),
     columns: null,
     bevel: buildTextBevel(getCellText3d(cell)),
-  })
+  }
+  return renderTextInMode(input, context.mode, { vert, clipped: true })
 }
 
 export function buildCellParagraphs(

@@ -8,6 +8,7 @@ export interface PaintServer {
   fill: string
 }
 
+/** For a deck without a theme. */
 const bareSlotColors = new Map([
   ['tx1', '#000000'],
   ['dk1', '#000000'],
@@ -29,16 +30,12 @@ export function resolvePaintColor(
   fallback = '#1F2937',
 ): string {
   if (!reference) return fallback
-  const named = reference.startsWith('scheme:')
-  const slot = named ? reference.slice('scheme:'.length) : reference
-  const ownField = schemeSlotFields.get(slot)
-  if (!named && !ownField) return normalizeHexColor(reference)
-  if (context?.theme) {
-    const mapped = context.colorMap[slot as keyof typeof context.colorMap]
-    const field = (mapped && schemeSlotFields.get(mapped)) || ownField
-    if (field) return normalizeHexColor(context.theme[field])
-  }
-  return bareSlotColors.get(slot) ?? fallback
+  const isNamed = reference.startsWith('scheme:')
+  const slot = isNamed ? reference.slice('scheme:'.length) : reference
+  if (!isNamed && !schemeSlotFields.has(slot)) return normalizeHexColor(reference)
+  const field = schemeSlotFields.get(context?.colorMap?.get(slot) ?? slot) ?? schemeSlotFields.get(slot)
+  const color = field && context?.theme?.[field]
+  return color ? normalizeHexColor(color) : (bareSlotColors.get(slot) ?? fallback)
 }
 
 /** `weight` parts of the first colour with the rest of the second, both in the #RRGGBB form. */

@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest'
+import { getThemeContext } from '../model/color/theme'
+import { openTestSlide } from '../test-deck'
+import type { RenderContext } from './render-state'
+import { renderTable, resampleTwoStopGradient } from './table'
+
+const context: RenderContext = {
+  groupScale: { sx: 1, sy: 1 },
+  groupReflected: false,
+  inverseGroupTransform: '',
+  mode: 'svg',
+  measure: (text, { sizePx }) => ({ widthPx: text.length * sizePx * 0.5 }),
+  resolveFamily: face => face ?? 'Carlito',
+  ownShapes: true,
+  background: { id: '', width: 1280, height: 720 },
+}
+
+/** Draws a table in a frame of 200 × 100 px, whatever sizes its grid has. */
+function draw(columns: number[], rows: string[], flip = '') {
+  const grid = columns.map(width => `<a:gridCol w="${width}"/>`).join('')
+  const { presentation, slide, shapes } = openTestSlide(
+    `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="2" name=""/></p:nvGraphicFramePr>
+      <p:xfrm ${flip}><a:off x="0" y="0"/><a:ext cx="1905000" cy="952500"/></p:xfrm>
+      <a:graphic><a:graphicData><a:tbl><a:tblGrid>${grid}</a:tblGrid>
+      ${rows.map(cells => `<a:tr h="1000">${cells}</a:tr>`).join('')}</a:tbl></a:graphicData></a:graphic>
+    </p:graphicFrame>`,
+  )
+  return renderTable(shapes[0]!, presentation, 0, 0, 1905000, 952500, '', getThemeContext(slide), context)
+}
+
+function cell({ text = '', properties = '', attrs = '' } = {}): string {
+  const body = `<a:txBody><a:bodyPr/><a:p><a:r><a:t>${text}</a:t></a:r></a:p></a:txBody>`
+  return `<a:tc ${attrs}>${body}<a:tcPr>${properties}</a:tcPr></a:tc>`
+}
+
+const border = (side: string, width: number) =>
+  `<a:${side} w="${width}"><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill></a:${side}>`
+
+test('cells fill the frame; merged ones draw nothing of their own', () => {
+  const fill = '<a:solidFill><a:schemeClr val="accent1"/></a:solidFill>'
+  const svg = draw(
+    [1000, 3000],
+    [
+      cell({ attrs: 'gridSpan="2"', text: 'Wide' }) + cell({ attrs: 'hMerge="1"' }),
+      cell({ properties: fill }) + cell(),
+    ],
+  )!
+  expect(svg.match(/data-pptx-cell="[^"]*"><rect[^>]*>/g)).toEqual([
+    'data-pptx-cell="0,0"><rect x="0.00" y="0.00" width="200.00" height="50.00" fill="none"/>',
+    'data-pptx-cell="1,0"><rect x="0.00" y="50.00" width="50.00" height="50.00" fill="#4472C4"/>',
+    'data-pptx-cell="1,1"><rect x="50.00" y="50.00" width="150.00" height="50.00" fill="none"/>',
+  ])
+  expect(svg).toContain('Wide')
+  expect(draw([], [])).toBeNull()
+})
+
+test('neighbours share one line, as wide as the wider of their borders', () => {
+  const lines = (left: number, right: number) =>
+    draw(
+      [1, 1],
+      [cell({ properties: border('lnR', left) }) + cell({ properties: border('lnL', right) })],
+    )!.match(/<line[^>]*>/g)
+  const line = (width: string) => [
+    `<line x1="100.00" y1="0.00" x2="100.00" y2="100.00" stroke="#FF0000" stroke-width="${width}"/>`,
+  ]
+  expect(lines(9525, 19050)).toEqual(line('2.00'))
+  expect(lines(19050, 9525)).toEqual(line('2.00'))
+  expect(lines(3175, 3175)).toEqual(line('0.40'))
+})
+
+test('text in a mirrored frame stays readable', () => {
+  const row = cell() + cell({ text: 'Read' })
+  expect(draw([1, 1], [row], 'flipH="1"')).toContain('<g transform="translate(300.00 0) scale(-1 1)">')
+  expect(draw([1, 1], [row], 'flipH="1" flipV="1"')).not.toContain('scale(-1 1)')
+})
+
+test('a gradient of two colours leaves the first one quickly', () => {
+  const ends = [
+    { offset: 0, color: '#000000' },
+    { offset: 1, color: '#FFFFFF', opacity: 0 },
+  ]
+  const { stops } = resampleTwoStopGradient({ stops: ends, angleDeg: 90 }, null)
+  expect(stops).toHaveLength(17)
+  expect(stops[8]).toMatchObject({ offset: 0.5, color: '#B8B8B8' })
+  expect(stops[8]!.opacity).toBeCloseTo(0.277, 3)
+})

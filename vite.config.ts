@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { playwright } from '@vitest/browser-playwright'
 import type { Plugin } from 'vite'
 import { defineConfig } from 'vitest/config'
+import { fillIcons } from './src/shell/frame/icons'
 
 const chromium = process.env.CHROMIUM ?? spawnSync('which', ['chromium'], { encoding: 'utf8' }).stdout.trim()
 
@@ -15,9 +16,12 @@ const woff2Only: Plugin = {
   },
 }
 
+/** Draws the icons of index.html, so that they stand in the first frame. */
+const frameIcons: Plugin = { name: 'frame-icons', transformIndexHtml: { order: 'pre', handler: fillIcons } }
+
 export default defineConfig({
   base: './', // the app works at any path
-  plugins: [woff2Only],
+  plugins: [frameIcons, woff2Only],
   worker: { format: 'es' },
   build: {
     assetsInlineLimit: 0, // the page's policy blocks fonts in data: addresses

@@ -1,0 +1,14 @@
+import { initConversation } from './conversation/index'
+import { initNavigation } from './navigation/index'
+import { initRuntime } from './runtime/index'
+import { initViews } from './shell/frame/views'
+import { initShell } from './shell/index'
+import { startPage } from './shell/startup'
+
+// Every room opens its doors, lowest first; then the page starts.
+initShell()
+initConversation()
+initNavigation()
+initRuntime()
+initViews()
+startPage()

@@ -1,0 +1,4 @@
+import './navigation.css'
+
+/** Projects and sessions, and the way to a server. */
+export function initNavigation(): void {}

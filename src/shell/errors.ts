@@ -1,0 +1,22 @@
+/** Raw words of the connector, the native part and the network, as the user should read them. */
+export function userErrorMessage(message?: unknown): string {
+  const text = String(message ?? '') || '请求未完成，请稍后重试'
+  const plain = text.replace(/^(?:HTTP\s+)?[1-5]\d\d\s*[:：]\s*/i, '')
+  if (/unexpected end of stream|connection reset|broken pipe|socket closed|ECONNRESET/i.test(plain)) {
+    return '服务器连接暂时中断'
+  }
+  if (/expected active turn id|Current turn changed/.test(plain)) {
+    return '当前任务轮次已变化，消息已保留在原队列中，等待发送'
+  }
+  return plain
+}
+
+/** What to show of anything that was thrown. */
+export function errorText(error: unknown): string {
+  return error instanceof Error ? error.message : userErrorMessage(error)
+}
+
+/** The wait was given up on purpose: nobody is told. */
+export function isAbort(error: unknown): boolean {
+  return error instanceof Error && error.name === 'AbortError'
+}

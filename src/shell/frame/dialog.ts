@@ -1,0 +1,188 @@
+import { nothing, render } from 'lit-html'
+import { errorText, isAbort } from '../errors'
+import { hooks } from '../hooks'
+import { hideKeyboard } from '../host'
+import { store } from '../store'
+import { $, onBackdrop } from './elements'
+import { positionToast } from './notices'
+import { closeOptionPicker } from './option-picker'
+import { hidePathBubble } from './path-bubble'
+
+/** A page in the dialog. It ends when another page opens or the dialog closes. */
+export interface Page {
+  readonly view: string
+  /** Aborts when the page ends, and with it every wait, timer and listener that took it. */
+  readonly signal: AbortSignal
+  draw(template: unknown): void
+  setTitle(title: string): void
+  /** Waits for an answer that matters only while the page is open: else it rejects with the abort. */
+  reply<T>(promise: Promise<T>): Promise<T>
+  /** Shows what went wrong until the next attempt. An abort is not an error. */
+  fail(error: unknown): void
+  /** While it saves, a page can't be left. */
+  setBlocked(blocked: boolean): void
+}
+
+interface PageOptions {
+  /** Runs instead of closing: draws the page that this one was opened from. */
+  back?: () => void
+  /** Another agent's conversation: fills the screen, with this name on its back button. */
+  conversation?: string
+}
+
+/** Views that fill the screen and come back at the offset at which they were left. */
+export const managementPageViews: ReadonlySet<string> = new Set([
+  ...['group-members', 'group-tasks', 'group-goals', 'group-goal-create', 'group-goal-detail'],
+  ...['group-goal-action', 'group-assets', 'group-asset-add'],
+  ...['project-manager', 'project-sessions', 'prompt-library', 'prompt-editor'],
+  ...['session-config', 'claude-settings', 'claude-diagnostics', 'claude-plugins', 'claude-markets'],
+  ...['claude-hooks', 'claude-memory', 'claude-mcp'],
+  ...['session-events', 'global-uploads', 'skills'],
+  ...['background-tasks', 'port-forwards', 'ssh-keys', 'server-diagnostics'],
+  ...['app-update', 'files', 'global-downloads', 'session-sharing', 'model-gateway'],
+])
+
+interface OpenPage {
+  page: Page
+  abort: AbortController
+  back?: () => void
+  blocked: boolean
+  /** Where its scroll offset is remembered. */
+  offsetKey: string
+  /** The chat behind another agent's conversation. */
+  parent?: { sid: string | undefined; top: number }
+}
+
+const offsets = new Map<string, number>()
+let current: OpenPage | null = null
+
+/** Opens a page in the one dialog, in place of whatever it shows. */
+export function openPage(view: string, title: string, options: PageOptions = {}): Page {
+  leavePage()
+  hooks.closeFullscreenImage?.()
+  hooks.dismissLinkCopyMenu?.()
+  hooks.dismissImageSaveMenu?.()
+  hooks.clearChatSelection?.()
+
+  const dialog = $<HTMLDialogElement>('modal')
+  const body = $('modal-body')
+  const abort = new AbortController()
+  const { signal } = abort
+  const full = managementPageViews.has(view)
+  const offsetKey = full ? `${store.activeProfileId}:${view}` : ''
+  let wantedOffset = offsets.get(offsetKey) ?? 0
+
+  const page: Page = {
+    view,
+    signal,
+    draw(template) {
+      if (signal.aborted) return
+      render(template, body)
+      // The list may come later than the page: its old place is taken as soon as there is enough of it.
+      if (wantedOffset) {
+        body.scrollTop = wantedOffset
+        if (body.scrollTop >= wantedOffset - 1) wantedOffset = 0
+      }
+    },
+    setTitle(text) {
+      if (signal.aborted) return
+      $('modal-title').textContent = text
+      $('modal-title').title = text
+    },
+    async reply(promise) {
+      showError('')
+      try {
+        return await promise
+      } finally {
+        signal.throwIfAborted()
+      }
+    },
+    fail(error) {
+      if (!signal.aborted && !isAbort(error)) showError(errorText(error))
+    },
+    setBlocked(blocked) {
+      if (current?.page === page) current.blocked = blocked
+    },
+  }
+  current = { page, abort, back: options.back, blocked: false, offsetKey }
+
+  dialog.dataset.view = view
+  dialog.classList.toggle('management-page', full)
+  document.body.classList.toggle('management-page-open', full)
+  if (full || options.conversation) hideKeyboard()
+  if (options.conversation) {
+    current.parent = { sid: store.current?.id, top: $('messages').scrollTop }
+    $('child-parent-back').title = options.conversation
+    $('child-parent-back').ariaLabel = options.conversation
+  }
+  dialog.classList.toggle('child-conversation-page', Boolean(options.conversation))
+  document.body.classList.toggle('child-conversation-open', Boolean(options.conversation))
+  $('management-page-back').hidden = !full
+  $('child-parent-back').hidden = !options.conversation
+  $('close-modal').hidden = full || Boolean(options.conversation)
+
+  page.setTitle(title)
+  showError('')
+  render(nothing, body)
+  body.scrollTop = 0
+  for (const event of ['wheel', 'touchstart', 'keydown']) {
+    body.addEventListener(event, () => (wantedOffset = 0), { signal, passive: true })
+  }
+  if (!dialog.open) {
+    dialog.showModal()
+    $('modal-title').focus({ preventScroll: true })
+  }
+  positionToast()
+  return page
+}
+
+/** Closes the dialog, or goes back to the page that the open one came from. */
+export function closeModal(): void {
+  hooks.closeFullscreenImage?.()
+  if (current?.blocked) return
+  const back = current?.back
+  if (current && back) {
+    current.back = undefined
+    back()
+    return
+  }
+  hidePathBubble()
+  closeOptionPicker()
+  leavePage()
+  $<HTMLDialogElement>('modal').close()
+}
+
+/** Ends the page on screen. Its offset is read here, since a closed dialog reports 0. */
+function leavePage(): void {
+  const left = current
+  if (!left) return
+  current = null
+  if (left.offsetKey) offsets.set(left.offsetKey, $('modal-body').scrollTop)
+  document.body.classList.remove('management-page-open', 'child-conversation-open')
+  if (left.parent && left.parent.sid === store.current?.id) $('messages').scrollTop = left.parent.top
+  left.abort.abort()
+}
+
+function showError(text: string): void {
+  $('form-error').textContent = text
+  $('form-error').hidden = !text
+}
+
+export function initDialog(): void {
+  const dialog = $<HTMLDialogElement>('modal')
+  for (const id of ['close-modal', 'management-page-back', 'child-parent-back']) {
+    $(id).addEventListener('click', closeModal)
+  }
+  dialog.addEventListener('cancel', event => {
+    event.preventDefault()
+    closeModal()
+  })
+  dialog.addEventListener('close', () => {
+    if (!dialog.open) leavePage() // the browser closes by itself on a second Escape
+  })
+  dialog.addEventListener('click', event => {
+    if (onBackdrop(dialog, event) && !dialog.querySelector('.custom-link-forward')) {
+      closeModal()
+    }
+  })
+}

@@ -1,0 +1,211 @@
+import { errorText } from '../errors'
+import { hooks, publish } from '../hooks'
+import { hideKeyboard, readText, writePreference } from '../host'
+import { requestDiagnostics } from '../request-log'
+import { serverSettings } from '../server-page'
+import { store } from '../store'
+import { rememberChatPosition, restoreChatPosition } from '../sync/chat-position'
+import { acknowledgeConversation, renderCompletionBadges } from '../sync/read-marks'
+import { refreshSessions } from '../sync/sessions'
+import type { ListFilter, View } from '../types'
+import { closeModal } from './dialog'
+import { $ } from './elements'
+import { toast } from './notices'
+import { closeOptionPicker } from './option-picker'
+
+/** Shows a main view. A view whose room does not exist yet gives way to the home page. */
+export function setView(wanted: View): void {
+  const view = globalThis.VantleShare ? 'chat' : reachable(wanted)
+  const changed = view !== store.appView
+  if (changed && store.appView === 'chat') rememberChatPosition()
+  hooks.hideGoalPreview?.()
+  hooks.dismissLinkCopyMenu?.()
+  if (changed) {
+    hooks.clearChatSelection?.()
+    hooks.clearTerminalSelections?.()
+  }
+  if (store.composerPanel === 'queue') hooks.setComposerPanel?.(null)
+  if (view !== 'chat') hideKeyboard()
+
+  store.appView = view
+  writePreference('view', view)
+  const app = $('app')
+  app.dataset.view = view
+  document.body.dataset.view = view
+  if (view !== 'server') document.body.classList.remove('server-workspace-open')
+  if (view !== 'chat') document.body.classList.remove('session-terminal-view')
+  $('composer-popover').hidden = view !== 'chat' || !store.composerPanel
+  hooks.renderWorkViewButton?.()
+  if (changed) hooks.finishReplyStream?.()
+  for (const name of ['home', 'chat', 'terminal', 'server']) {
+    $(`nav-${name}`).ariaCurrent = name === view ? 'page' : 'false'
+  }
+  app.classList.remove('question-compact', 'has-question', 'keyboard-open')
+  $('scroll-down').hidden = true
+  closeAttachMenu()
+  showSidebar(false)
+  hooks.renderHome?.()
+  hooks.renderHeader?.()
+  hooks.syncGroupNavigation?.()
+  if (view === 'chat') {
+    hooks.renderApprovals?.()
+    if (changed) restoreChatPosition()
+    requestAnimationFrame(acknowledgeConversation)
+  }
+  if (changed) playEntry(view)
+}
+
+/** Terminal and settings come with their rooms. */
+function reachable(view: View): View {
+  const missing = (view === 'terminal' && !hooks.openTerminal) || (view === 'settings' && !hooks.appSettings)
+  return missing ? 'home' : view
+}
+
+function playEntry(view: View): void {
+  const page = $(view === 'home' ? 'home' : view === 'chat' ? 'messages' : `${view}-page`)
+  page.classList.remove('page-enter')
+  requestAnimationFrame(() => {
+    if (store.appView === view) page.classList.add('page-enter')
+  })
+}
+
+export function closeAttachMenu(): void {
+  $('attach-menu').hidden = true
+  $('attach').ariaExpanded = 'false'
+}
+
+const shadeTime = 180
+let shadeTimer: ReturnType<typeof setTimeout> | undefined
+
+/** Opens or closes the drawer with the tree, or with the app's tools on the home page. */
+export function showSidebar(open: boolean): void {
+  const inHome = store.appView === 'home'
+  if (globalThis.VantleShare || (open && !inHome && store.appView !== 'chat')) return
+  const sidebar = $('sidebar')
+  const shade = $('shade')
+  const wasOpen = sidebar.classList.contains('open')
+  sidebar.ariaLabel = inHome ? '应用工具' : '项目与会话'
+  sidebar.classList.toggle('open', open)
+  if (open !== wasOpen) renderCompletionBadges()
+  clearTimeout(shadeTimer)
+  if (open) {
+    if (!inHome) void hooks.refreshNativeRecent?.()
+    shade.hidden = false
+    requestAnimationFrame(() => shade.classList.toggle('visible', sidebar.classList.contains('open')))
+    return
+  }
+  shade.classList.remove('visible')
+  shadeTimer = setTimeout(() => (shade.hidden = true), shadeTime)
+}
+
+/** The phone's back button: closes what lies on top, else goes home. False when there is nothing to leave. */
+export function handleBack(): boolean {
+  const isOpen = (id: string) => $<HTMLDialogElement>(id).open
+  const inside = (id: string, selector: string) => $(id).querySelector<HTMLElement>(selector)
+  const steps: [applies: unknown, leave: () => void][] = [
+    [
+      store.appView === 'settings' && $('settings-page').classList.contains('settings-drawer-open'),
+      () => {
+        hooks.toggleSettingsDrawer?.(false)
+        inside('settings-page', '#settings-menu')?.focus({ preventScroll: true })
+      },
+    ],
+    [document.getElementById('fullscreen-image'), () => hooks.closeFullscreenImage?.()],
+    [isOpen('option-picker'), closeOptionPicker],
+    [isOpen('modal'), closeModal],
+    [!$('document-reader').hidden, () => inside('document-reader', '#reader-back')?.click()],
+    [!$('pdf-reader').hidden, () => hooks.closePdfReader?.()],
+    [!$('rich-reader').hidden, () => hooks.closeRichDocument?.()],
+    [store.composerPanel, () => hooks.setComposerPanel?.(null)],
+    [$('sidebar').classList.contains('open'), () => showSidebar(false)],
+    [!$('attach-menu').hidden, closeAttachMenu],
+    [
+      store.appView === 'server' && inside('server-page', '#setup-back'),
+      () => inside('server-page', '#setup-back')?.click(),
+    ],
+    [store.appView !== 'home', () => setView('home')],
+  ]
+  const step = steps.find(([applies]) => applies)
+  step?.[1]()
+  return Boolean(step)
+}
+
+/** The server page, or the one of the room that keeps several servers. */
+export function openServerPage(): void {
+  void (hooks.serverSettings ?? serverSettings)()
+}
+
+export function initViews(): void {
+  publish({ handleBack })
+  const on = (id: string, act: () => unknown) =>
+    $(id).addEventListener('click', async () => {
+      try {
+        await act()
+      } catch (error) {
+        toast(errorText(error))
+      }
+    })
+
+  on('menu', () => {
+    showSidebar(true)
+    return store.paired && refreshSessions()
+  })
+  on('close-sidebar', () => showSidebar(false))
+  on('shade', () => showSidebar(false))
+  on('project-files', () => hooks.openProjectFiles?.())
+  on('nav-home', () => {
+    hideKeyboard()
+    setView('home')
+  })
+  on('nav-server', openServerPage)
+  on('home-server', openServerPage)
+  on('home-menu', () => showSidebar(true))
+  on('home-settings', () => hooks.appSettings?.())
+  on('home-new', () => (hooks.homeNewSession ?? hooks.newSession)?.())
+  on('home-projects', () => hooks.homeNewSession?.('projects'))
+  on('home-continue', () => hooks.continueSession?.())
+  on('home-all', async () => {
+    await hooks.continueSession?.()
+    setView('chat')
+    showSidebar(true)
+  })
+  on('tool-prompts', () => {
+    showSidebar(false)
+    hooks.promptLibrary?.()
+  })
+  on('tool-diagnostics', requestDiagnostics)
+  on('tool-about', () => hooks.showAbout?.())
+  for (const button of $('app-menu').querySelectorAll<HTMLElement>('[data-section]')) {
+    button.addEventListener('click', () => hooks.appSettings?.(button.dataset.section))
+  }
+  const bridgeLight = globalThis.Native?.lightMode?.()
+  $<HTMLInputElement>('light-mode-toggle').checked = Boolean(bridgeLight ?? readText('lightMode') === 'true')
+
+  bindFilters('task-filters', filter => {
+    store.homeFilter = filter
+    hooks.renderHome?.()
+  })
+  bindFilters('session-filters', filter => {
+    store.sessionFilter = filter
+    hooks.renderSidebar?.()
+  })
+  $('session-search').addEventListener('input', () => hooks.renderSidebar?.())
+  showDoors()
+}
+
+function bindFilters(id: string, choose: (filter: ListFilter) => void): void {
+  const buttons = [...$(id).querySelectorAll<HTMLElement>('[data-filter]')]
+  for (const button of buttons) {
+    button.addEventListener('click', () => {
+      for (const other of buttons) other.ariaPressed = String(other === button)
+      choose(button.dataset.filter as ListFilter)
+    })
+  }
+}
+
+/** Shows the elements whose rooms are there. */
+export function showDoors(): void {
+  for (const element of document.querySelectorAll<HTMLElement>('[data-door]')) {
+    element.hidden = !(element.dataset.door! in hooks)
+  }
+}

@@ -1,0 +1,165 @@
+import type { TemplateResult } from 'lit-html'
+import type {
+  AttachmentItem,
+  DocumentPayload,
+  SessionEventRow,
+  SessionState,
+  TimelineEvent,
+  TimelineItem,
+  View,
+  WebSearchMode,
+} from './types'
+
+/**
+ * Doors in the ceiling: what lower rooms ask of higher ones. The higher room provides the function, the caller
+ * writes `hooks.renderHeader?.()` and says with `??` what an absent door means.
+ */
+export interface Hooks {
+  // conversation/: drawing
+  renderMessages(): void
+  renderQueue(): void
+  renderApprovals(): void
+  renderAttachments(): void
+  /** Fits the text field to its text. */
+  resizeInput(): void
+  updateScrollDown(): void
+  closeFullscreenImage(): void
+  dismissLinkCopyMenu(): void
+  dismissImageSaveMenu(): void
+  clearChatSelection(): void
+  // conversation/: the reply stream
+  resetReplyStream(): void
+  /** Shows all text that has arrived at once. */
+  finishReplyStream(): void
+  updateReplyStream(id: string, text: string, completed: boolean, immediate: boolean): void
+  /** The stream holds the item: its text is revealed by it. */
+  replyStreams(id: string): boolean
+  /** The item's streamed bubble stands on the page, so new text needs no new list. */
+  replyBubbleShown(id: string): boolean
+  // conversation/: the rest
+  sessionEventList(profile: string, sid: string): SessionEventRow[]
+  saveSessionEvent(row: SessionEventRow): void
+  /** Closes the log's notice on a queued message. */
+  resolveQueueNotice(profile: string, sid: string, queueId: string, outcome: string): void
+  /** Forgets the event log of sessions that are gone. */
+  dropSessionEvents(ids: string[]): void
+  receiveSharedFiles(): void
+
+  // navigation/
+  renderSidebar(): void
+  renderHome(): void
+  continueSession(): Promise<void>
+  /** Refreshes the agents' own recent threads. */
+  refreshNativeRecent(force?: boolean): Promise<void>
+  leaveExpiredSideChat(expired: SessionState, parent?: SessionState): Promise<void>
+  pairing(): void
+  promptLibrary(): void
+  newSession(
+    projectId?: string,
+    initialPrompt?: string,
+    initialAgent?: string,
+    initialRole?: string,
+    nativeProjectId?: string,
+  ): void
+  sessionMenu(sid: string): void
+
+  // servers/
+  serverSettings(): void | Promise<void>
+  resumeSidebarAction(): void
+  homeNewSession(purpose?: 'session' | 'projects'): void
+  /** The last known session lists of the other servers, by profile. */
+  remoteUnreadSessionSources(): [string, SessionState[]][]
+  serverTaskUnreadCount(): number
+  serverTaskUnreadErrorCount(): number
+  activateServer(profileId: string, view?: View, sessionId?: string): Promise<void>
+  refreshServerPreviews(force?: boolean): Promise<Set<string> | undefined>
+  showBackgroundTasks(): void
+
+  // runtime/
+  /** Cheap: called after nearly every change. */
+  renderHeader(): void
+  renderActivity(): void
+  renderQuickTools(): void
+  renderGoalClock(): void
+  renderClaudeSuggestion(): void
+  renderWorkViewButton(): void
+  hideGoalPreview(): void
+  setComposerPanel(kind: 'queue' | 'questions' | null, remember?: boolean): void
+  fitQuestionLayout(): void
+  /** A new message waits in the queue: shows where it went. */
+  flashQueueButton(): void
+  chatRunStatus(): string
+  /** New text may move the view: the run has not failed or ended. */
+  chatFollowAllowed(): boolean
+  webSearchMode(): WebSearchMode
+  setWebSearchMode(mode: WebSearchMode): void
+  /** Shows a queue row's whole text after a long press. */
+  queuePreviewStart(event: PointerEvent, text: string): void
+  hideQueuePreview(): void
+  planAction(item: TimelineItem): TemplateResult | string
+  applyTaskActivity(event: TimelineEvent): void
+  /** Lets the task tracker of the open session ask the host at its next chance. */
+  refreshTaskActivity(): void
+  updateCodexTaskPanel(sid: string): void
+  updateClaudeTaskPanel(sid: string, task: unknown): void
+  updateClaudeTaskMessages(sid: string, taskId: string): void
+  updateClaudeTaskOutput(sid: string, task: unknown): void
+  updateClaudeSideQuestions(sid: string, item: unknown): void
+  claudeCommandLibrary(filter?: string): void
+  claudeConversationRewind(id: string): Promise<void>
+  claudeFileRestore(id: string): Promise<void>
+  codexTaskStatus(status: string): string
+
+  // agent-config/
+  sessionSettings(): void
+  resumeMcpOAuth(): Promise<void>
+
+  // terminal/
+  openTerminal(): void
+  restoreSessionWorkView(): Promise<void>
+  clearTerminalSelections(): void
+  terminalFontSize(): number
+  setTerminalFontSize(px: number): void
+  cancelTerminalGesture(): void
+
+  // groups/
+  showAgentGroup(gid: string): Promise<void>
+  openPreferredGroupChat(): void | Promise<void>
+  setChatSidebarMode(mode: 'sessions' | 'groups'): void
+  syncGroupNavigation(): void
+  synchronizeGroupSessionReads(): void
+  renderGroupBadges(): void
+  renderGroupAttachments(): void
+  addGroupAttachment(sid: string, item: AttachmentItem): void
+  groupAttachments(sid: string): AttachmentItem[]
+
+  // files/
+  openProjectFiles(): void
+  closePdfReader(): void
+  closeRichDocument(): void
+  openReadOnlyDocument(data: DocumentPayload): void
+  openPdfReader(data: DocumentPayload, options?: object): Promise<void>
+  showConversationLink(href: string): void
+  showCustomServiceForward(href: string, profileId?: string): void
+  showGlobalDownloads(completedId?: string): void
+  readerFontSize(): number
+  setReaderFontSize(px: number): void
+
+  // settings/
+  appSettings(section?: string): void
+  toggleSettingsDrawer(open: boolean): void
+  showAbout(): void
+  showAppUpdate(): void
+}
+
+export const hooks: Partial<Hooks> = {}
+
+/** A room opens its doors, once, when the page starts. */
+export function provide(doors: Partial<Hooks>): void {
+  Object.assign(hooks, doors)
+}
+
+/** What the native part, the desktop shell and the share client call by name on the page's global object. */
+export function publish(functions: Record<string, (...args: never[]) => unknown>): void {
+  Object.assign(globalThis, functions)
+}

@@ -1,0 +1,117 @@
+import { html, nothing, render } from 'lit-html'
+import { errorText } from './errors'
+import { closeModal } from './frame/dialog'
+import { $ } from './frame/elements'
+import { icon } from './frame/icons'
+import { setView } from './frame/views'
+import { hooks } from './hooks'
+import { bridgeSettings } from './host'
+import { store } from './store'
+import { clearCache } from './sync/cache'
+import { byteSize } from './text'
+import { api } from './transport'
+
+interface SystemStatus {
+  version: string
+  uptimeSeconds: number
+  storage?: { freeBytes: number; totalBytes: number }
+  sessions?: { running?: number }
+  pendingRequests?: number
+  queuedMessages?: number
+}
+
+type Check =
+  | { state: 'checking' }
+  | { state: 'done'; status: SystemStatus; latency: number; time: string }
+  | { state: 'failed'; message: string }
+
+let serverCheck = 0
+let check: Check = { state: 'checking' }
+
+/** The page of the one server that this page is paired with. */
+export async function serverSettings(): Promise<void> {
+  if (!store.paired) {
+    hooks.pairing?.()
+    return
+  }
+  closeModal()
+  setView('server')
+  await checkServer()
+}
+
+/** Checks the connector. Only the latest check may show what it found. */
+export async function checkServer(): Promise<void> {
+  const number = ++serverCheck
+  const started = performance.now()
+  const show = (next: Check) => {
+    if (number !== serverCheck || store.appView !== 'server') return
+    check = next
+    renderServerPage()
+  }
+  show({ state: 'checking' })
+  try {
+    const status = await api<SystemStatus>('/system/status')
+    const latency = Math.round(performance.now() - started)
+    show({ state: 'done', status, latency, time: new Date().toLocaleTimeString() })
+  } catch (error) {
+    show({ state: 'failed', message: errorText(error) })
+  }
+}
+
+function renderServerPage(): void {
+  const address = globalThis.Native ? (bridgeSettings().server ?? '') : location.origin
+  const checking = check.state === 'checking'
+  render(
+    html`<section class="section">
+      <header><h2>我的服务器</h2></header>
+      <div class="sheet own-server">
+        <label class="field">连接地址<input class="mono" disabled .value=${address}></label>
+        <div id="server-diagnostics" aria-live="polite">${checkView(check)}</div>
+        <div class="own-server-actions">
+          <button id="refresh" class="command" type="button" ?disabled=${checking} @click=${checkServer}>${icon('refresh-cw')}检测连接</button>
+          <button id="logout" class="command danger" type="button" @click=${unpair}>${icon('log-out')}断开配对</button>
+        </div>
+      </div>
+    </section>`,
+    $('server-content'),
+  )
+}
+
+function checkView(result: Check) {
+  if (result.state === 'checking') return html`<p class="note">${icon('loader-circle', 'spin')}检测中</p>`
+  if (result.state === 'failed') return html`<p class="form-error">连接检测失败：${result.message}</p>`
+  const { status, latency, time } = result
+  const hours = Math.floor(status.uptimeSeconds / 3_600)
+  const minutes = Math.floor((status.uptimeSeconds % 3_600) / 60)
+  const { freeBytes, totalBytes } = status.storage ?? {}
+  const tasks = [status.sessions?.running ?? 0, status.pendingRequests ?? 0, status.queuedMessages ?? 0]
+  const rows: [string, unknown, string?][] = [
+    ['连接', `正常 · ${latency} ms`, 'ok'],
+    ['连接器版本', status.version],
+    ['运行时间', `${hours}小时 ${minutes}分`],
+    ['数据盘可用', `${byteSize(freeBytes)} / ${byteSize(totalBytes)}`],
+    ['执行中 / 待确认 / 排队', tasks.join(' / ')],
+    ['检测时间', time],
+  ]
+  return html`<dl class="diagnostics">${rows.map(
+    ([term, value, name]) => html`<div><dt>${term}</dt><dd class=${name ?? nothing}>${value}</dd></div>`,
+  )}</dl>`
+}
+
+/** Forgets the server and all that the device keeps of conversations. */
+function unpair(): void {
+  void clearCache()
+  globalThis.Native?.logout?.()
+  sessionStorage.removeItem('token')
+  store.paired = false
+  for (const map of [store.outboxes, store.drafts, store.questionDrafts, store.elicitationDrafts]) map.clear()
+  store.responding.clear()
+  store.current = null
+  store.records = new Map()
+  store.requests = []
+  hooks.renderMessages?.()
+  hooks.renderHeader?.()
+  hooks.renderApprovals?.()
+  closeModal()
+  hooks.pairing?.()
+}

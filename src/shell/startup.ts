@@ -1,0 +1,217 @@
+import { errorText, userErrorMessage } from './errors'
+import { closeModal } from './frame/dialog'
+import { $ } from './frame/elements'
+import { connection, toast } from './frame/notices'
+import { openServerPage, setView, showSidebar } from './frame/views'
+import { hooks, publish } from './hooks'
+import { activeServerProfile, bridgeSettings, isAppForeground, readPreference, readText } from './host'
+import { store } from './store'
+import { cached } from './sync/cache'
+import { outbox, pendingOutboxes, readOutbox } from './sync/outbox'
+import { orphanPoll, poll, startLoops } from './sync/poll'
+import { restoreConversationReads } from './sync/read-marks'
+import { recordsChanged } from './sync/records'
+import { refreshSessions, selectSession } from './sync/sessions'
+import type { RequestError } from './transport'
+import type { NativeRecent, NavigationCache, ServerNavigationHandoff, View } from './types'
+
+const handoffKey = 'server-navigation'
+const firstRetry = 1_000
+const lastRetry = 15_000
+
+let running: Promise<void> | null = null
+let retryTimer: ReturnType<typeof setTimeout> | undefined
+let retryDelay = firstRetry
+
+/** Loads the lists and opens the conversation to begin with. Callers at the same time share one run. */
+export function initialize(): Promise<void> {
+  clearTimeout(retryTimer)
+  running ??= loadNavigation()
+    .catch(navigationFailed)
+    .finally(() => (running = null))
+  return running
+}
+
+async function loadNavigation(): Promise<void> {
+  store.navigationReady = false
+  const recovers = store.navigationFailure !== null
+  const share = globalThis.VantleShare
+  if (share) {
+    await refreshSessions()
+    await selectSession(share.sessionId)
+    store.navigationReady = true
+    return
+  }
+  const handoff = readHandoff()
+  const generation = store.selecting
+  const [navigation, recent] = await Promise.all([
+    cached<NavigationCache>('navigation'),
+    cached<NativeRecent>('native-recent'),
+    loadOutboxes(),
+  ])
+  if (Array.isArray(recent?.data) && !store.nativeRecent.has(activeServerProfile)) {
+    store.nativeRecent.set(activeServerProfile, { result: recent, checkedAt: 0 })
+  }
+  const fromCache =
+    navigation !== null && Array.isArray(navigation.projects) && Array.isArray(navigation.sessions)
+  if (fromCache) {
+    store.projects = navigation.projects
+    store.sessions = navigation.sessions
+    hooks.renderSidebar?.()
+    hooks.renderHome?.()
+  } else await refreshSessions()
+
+  const open = recovers ? store.current?.id : undefined
+  const target = open ?? (handoff ? handoff.sessionId : String(globalThis.Native?.targetSession?.() ?? ''))
+  const listed = () => store.sessions.some(session => session.id === target)
+  if (target && fromCache && !isGroup(target) && !listed()) await refreshSessions()
+  // The user may have opened a conversation while the lists were on their way: that one stays.
+  if (store.selecting === generation) await openTarget(target, recovers, listed())
+  if (fromCache) await refreshSessions()
+
+  if (handoff?.sidebar) showSidebar(true)
+  if (handoff) sessionStorage.removeItem(handoffKey)
+  connection('')
+  store.navigationFailure = null
+  retryDelay = firstRetry
+  store.navigationReady = true
+  if (!store.current && store.appView === 'chat') hooks.renderMessages?.()
+  void hooks.refreshNativeRecent?.()
+  hooks.resumeSidebarAction?.()
+  void hooks.resumeMcpOAuth?.()
+  hooks.receiveSharedFiles?.()
+}
+
+const isGroup = (id: string) => id.startsWith('group-')
+
+async function openTarget(target: string, recovers: boolean, listed: boolean): Promise<void> {
+  const away = recovers && store.appView !== 'chat'
+  if (isGroup(target)) {
+    if (!away) await hooks.showAgentGroup?.(target.slice('group-'.length))
+    return
+  }
+  if (listed) {
+    if (!away && store.current?.id !== target) await selectSession(target)
+    return
+  }
+  store.current = null
+  recordsChanged()
+  openStoredView(readText('view') as View)
+  if (target) toast('此会话不存在或已不可用，请刷新会话列表')
+}
+
+function openStoredView(view: View): void {
+  if (view === 'settings' && hooks.appSettings) hooks.appSettings()
+  else if (view === 'server') openServerPage()
+  else if (view === 'terminal' && hooks.openTerminal) hooks.openTerminal()
+  else {
+    setView(view === 'chat' ? 'chat' : 'home')
+    if (view === 'chat') hooks.renderMessages?.()
+  }
+}
+
+function readHandoff(): ServerNavigationHandoff | null {
+  try {
+    const handoff = JSON.parse(sessionStorage.getItem(handoffKey) ?? 'null')
+    return handoff?.profileId === activeServerProfile ? handoff : null
+  } catch {
+    return null
+  }
+}
+
+/** Messages that a former page could not send. */
+async function loadOutboxes(): Promise<void> {
+  for (const sid of pendingOutboxes()) {
+    const entries = outbox(sid)
+    for (const [id, entry] of await readOutbox(sid)) if (!entries.has(id)) entries.set(id, entry)
+  }
+}
+
+function navigationFailed(error: unknown): void {
+  const status = (error as RequestError | null)?.diagnostics?.status
+  const retryable = !status || status >= 500 || status === 408 || status === 429
+  store.navigationFailure = { profile: activeServerProfile, retryable }
+  connection(retryable ? '连接暂时中断，正在自动重连…' : userErrorMessage(errorText(error)))
+  if (!store.current && store.appView === 'chat') hooks.renderMessages?.()
+  if (!retryable || globalThis.VantleShare) return
+  clearTimeout(retryTimer)
+  retryTimer = setTimeout(() => {
+    if (store.paired && isAppForeground()) void initialize()
+  }, retryDelay)
+  retryDelay = Math.min(2 * retryDelay, lastRetry)
+}
+
+/** The native part wants a conversation shown, after a tap on a notification. */
+export async function openSession(id: string): Promise<void> {
+  if (isGroup(id)) {
+    await hooks.showAgentGroup?.(id.slice('group-'.length))
+    return
+  }
+  try {
+    await refreshSessions()
+    await selectSession(id)
+  } catch (error) {
+    toast(errorText(error))
+  }
+}
+
+// A guest's page starts, rests and ends by the word of the share client.
+
+async function startSharedChat(): Promise<boolean> {
+  store.paired = true
+  await initialize()
+  return store.historyReady
+}
+
+function resumeSharedChat(): Promise<void> | undefined {
+  if (!globalThis.VantleShare || !store.paired || !store.current || !isAppForeground()) return undefined
+  orphanPoll()
+  return poll(store.selecting, true)
+}
+
+function stopSharedChat(): void {
+  if (!globalThis.VantleShare) return
+  store.paired = false
+  store.selecting++
+  store.current = null
+  store.records = new Map()
+  store.outboxes.clear()
+  store.requests = []
+  store.attachments = []
+  store.messageQueue = []
+  recordsChanged()
+  $<HTMLTextAreaElement>('input').value = ''
+  closeModal()
+  hooks.renderMessages?.()
+  hooks.renderHeader?.()
+}
+
+/** Starts the page, after all rooms have opened their doors. */
+export function startPage(): void {
+  publish({ openSession })
+  if (globalThis.VantleShare) publish({ startSharedChat, resumeSharedChat, stopSharedChat })
+  restoreConversationReads()
+  const root = document.documentElement
+  root.style.setProperty('--chat-font-size', `${readPreference('chatSize', 14)}px`)
+  root.dataset.reduceMotion = readText('reduceMotion', 'false')
+  store.activeProfileId = activeServerProfile
+  store.selectedProject = readText('project')
+  store.maxViewportHeight = innerHeight
+  const stored = readText('view', 'home') as View
+
+  if (globalThis.Native) store.paired = bridgeSettings().paired === true
+  else if (!globalThis.VantleShare) store.paired = Boolean(sessionStorage.getItem('token'))
+  // An unpaired chat has nothing to show.
+  setView(store.paired || stored !== 'chat' ? stored : 'home')
+  if (store.paired) void initialize()
+
+  startLoops()
+  addEventListener('online', () => {
+    if (store.paired && !store.navigationReady && !globalThis.VantleShare) void initialize()
+  })
+  setInterval(() => {
+    if (!store.paired || !isAppForeground()) return
+    if (store.navigationReady) refreshSessions().catch(() => {})
+    else if (store.navigationFailure?.retryable) void initialize()
+  }, 8_000)
+}

@@ -1,0 +1,147 @@
+import type {
+  AgentKind,
+  AttachmentItem,
+  ComposerDraft,
+  ListFilter,
+  NativeRecent,
+  OutboxEntry,
+  PendingRequest,
+  PendingTurnTiming,
+  ProjectRecord,
+  PromptSuggestion,
+  QueueEntry,
+  SessionEventRow,
+  SessionGoal,
+  SessionState,
+  TimelineItem,
+  TokenUsage,
+  TurnMetric,
+  TurnPlan,
+  TurnTiming,
+  View,
+  WebSearchState,
+} from './types'
+
+/**
+ * The page's shared state. Everybody reads it; each group is written by the files named above it.
+ * Records are replaced, not changed in place: whoever draws them may compare by identity.
+ */
+export const store = {
+  // The page. startup.ts, pairing
+  paired: false,
+  /** The server that the native part marks active. */
+  activeProfileId: 'legacy',
+  /** The start-up navigation has finished. */
+  navigationReady: false,
+  navigationFailure: null as { profile: string; retryable: boolean } | null,
+  // views.ts alone
+  appView: 'home' as View,
+  /** Largest height of the window: a lower one means that a keyboard is open. chat-follow.ts */
+  maxViewportHeight: 0,
+
+  // The lists. sessions.ts, session actions of navigation/
+  projects: [] as ProjectRecord[],
+  sessions: [] as SessionState[],
+  selectedProject: '',
+  /** Raised when a project is added on this device: a list on its way doesn't have it yet. */
+  projectNavigationRevision: 0,
+  // navigation/
+  homeFilter: 'all' as ListFilter,
+  sessionFilter: 'all' as ListFilter,
+  sideChatParent: '',
+  nativeRecent: new Map<string, { result: NativeRecent | null; checkedAt: number; error?: string }>(),
+  /** Last known session lists of other servers, by profile. servers/ */
+  serverSnapshots: new Map<string, { sessions: SessionState[] }>(),
+
+  // The open conversation. sync/
+  current: null as SessionState | null,
+  /** +1 when another session opens: work begun under an older value is dropped. */
+  selecting: 0,
+  /** +1 when the conversation begins anew. */
+  timelineEpoch: 0,
+  timelineRevision: 0,
+  polling: false,
+  /** +1 for each poll round; raise it to drop the round on its way. */
+  pollRevision: 0,
+  cursor: 0,
+  records: new Map<string, TimelineItem>(),
+  withdrawnItemIds: new Set<string>(),
+  /** Notes on a lost connection or a retry: the agent's next sign of life takes them away. */
+  passingNotes: new Set<string>(),
+  historyReady: false,
+  historyBefore: 0,
+  hasOlder: false,
+  loadingOlder: false,
+  /** The reader has scrolled up since the last older page. chat-follow.ts sets it */
+  historyLoadArmed: false,
+  nativeHistoryMode: false,
+  /** Milliseconds to add to this device's clock for the host's time. */
+  serverClockOffset: 0,
+  requests: [] as PendingRequest[],
+  messageQueue: [] as QueueEntry[],
+  usage: null as TokenUsage | null,
+  plan: null as TurnPlan | null,
+  goal: null as SessionGoal | null,
+  finishedTurns: new Set<string>(),
+  turnMetrics: new Map<string, TurnMetric>(),
+  /** The latest turn of each session. */
+  turnTimes: new Map<string, TurnTiming>(),
+  /** composer.ts sets it, the reducer removes it */
+  pendingTurnTimes: new Map<string, PendingTurnTiming>(),
+  timingSyncPending: new Set<string>(),
+  webSearchStates: new Map<string, WebSearchState>(),
+  claudeSuggestions: new Map<string, PromptSuggestion>(),
+
+  // What is on its way to the host. sync/outbox.ts, conversation/
+  outboxes: new Map<string, Map<string, OutboxEntry>>(),
+  /** The one lock: a submission or a cancellation for each session at a time. */
+  outboxSubmitters: new Map<string, symbol>(),
+
+  // Writing. conversation/
+  drafts: new Map<string, ComposerDraft>(),
+  attachments: [] as AttachmentItem[],
+  goalInput: false,
+  sending: false,
+  /** The queued message that the composer edits, by session. */
+  queueEdits: new Map<string, string>(),
+  queueEditRevisions: new Map<string, number | undefined>(),
+  /** The line above the composer while files are picked or sent, by session or "group-<gid>". */
+  uploadStates: new Map<string, string>(),
+  uploadTasks: new Map<string, SessionEventRow>(),
+
+  // Answering. conversation/
+  /** Keys of requests whose answer is on its way or has arrived. */
+  responding: new Set<string>(),
+  questionDrafts: new Map<string, string[]>(),
+  elicitationDrafts: new Map<string, Record<string, unknown>>(),
+
+  // Reading. conversation/
+  /** Which cards the reader has opened or closed, by item. */
+  detailPreferences: new Map<string, { open: boolean; completed: boolean }>(),
+  /** Images of conversations as data addresses, by "<profile>:<sid>:<name>". */
+  imageCache: new Map<string, string>(),
+  /** The view goes along with new text. */
+  replyFollowing: true,
+  /** The reader has left the end: new text must not scroll the view. */
+  chatFollowPaused: false,
+  chatTouchActive: false,
+  chatTouchPendingRender: false,
+  chatSelectionActive: false,
+
+  // Steering. runtime/
+  composerPanel: null as 'queue' | 'questions' | null,
+  /** The requests panel was left open, by `profileKey(sid)`. */
+  questionPanels: new Map<string, boolean>(),
+  claudeGoalSupport: new Map<string, boolean>(),
+}
+
+export type Store = typeof store
+
+/** Whether a session (else the open one) belongs to Claude Code. */
+export function isClaude(state: { agent?: AgentKind } | null = store.current): boolean {
+  return state?.agent === 'claude'
+}
+
+export function agentName(state: { agent?: AgentKind } | null = store.current): 'Claude Code' | 'Codex' {
+  return isClaude(state) ? 'Claude Code' : 'Codex'
+}

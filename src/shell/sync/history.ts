@@ -1,0 +1,353 @@
+import { html, nothing, render } from 'lit-html'
+import { errorText } from '../errors'
+import { $ } from '../frame/elements'
+import { icon } from '../frame/icons'
+import { toast } from '../frame/notices'
+import { hooks } from '../hooks'
+import { profileKey } from '../host'
+import { store } from '../store'
+import { api } from '../transport'
+import type { ConversationSnapshot, HistoryPage, SessionState, TimelineItem } from '../types'
+import { cached, discardTimelineCache } from './cache'
+import { passes } from './fold'
+import { markTimelineOutbox, reconcileOutbox } from './outbox'
+import { acknowledgeConversation } from './read-marks'
+import { reconcileTimelineOutbox } from './receipts'
+import { orderedRecords, recordsChanged } from './records'
+import { applyEvent } from './reducer'
+import { historyVersion, rememberHistoryVersion } from './revision'
+
+/** Items in one page, and messages in a snapshot. */
+export const HISTORY_PAGE_SIZE = 100
+/** The next older page is read when its marker comes this close to the view's top. */
+const loadMargin = 240
+/** So close to its end, a view stays there when new text comes. */
+const followMargin = 180
+
+/** Begins an empty timeline for a session whose history the host has rewritten. */
+export function resetTimeline(state: SessionState, revision: number): void {
+  const sid = state.id
+  store.webSearchStates.delete(profileKey(`web-search:${sid}`))
+  hooks.clearChatSelection?.()
+  hooks.resetReplyStream?.()
+  store.timelineRevision = revision
+  rememberHistoryVersion(sid, revision)
+  void discardTimelineCache(sid)
+  store.current = state
+  emptyTimeline(sid)
+  store.pendingTurnTimes.delete(sid)
+  markTimelineOutbox(sid, revision)
+  hooks.setComposerPanel?.(null, false)
+}
+
+/** What a conversation is before anything of it has been read. */
+export function emptyTimeline(sid: string): void {
+  store.timelineEpoch++
+  store.cursor = 0
+  store.historyBefore = 0
+  store.hasOlder = false
+  store.loadingOlder = false
+  store.historyReady = false
+  store.historyLoadArmed = false
+  store.nativeHistoryMode = false
+  store.records = new Map()
+  store.withdrawnItemIds = new Set()
+  store.passingNotes = new Set()
+  store.finishedTurns = new Set()
+  store.turnMetrics = new Map()
+  store.requests = []
+  store.messageQueue = []
+  store.usage = null
+  store.plan = null
+  store.goal = null
+  store.turnTimes.delete(sid)
+  store.timingSyncPending.add(sid)
+  observer?.disconnect()
+  recordsChanged()
+}
+
+let recentRequest: { generation: number; epoch: number; result: Promise<void> } | null = null
+
+/** Reads the newest page, or the next older one. Callers who want the newest at the same time share one request. */
+export function fetchHistory(generation: number, older = false): Promise<void> {
+  if (older) return readHistory(generation, true)
+  if (recentRequest?.generation === generation && recentRequest.epoch === store.timelineEpoch) {
+    return recentRequest.result
+  }
+  const result = readHistory(generation, false).finally(() => {
+    if (recentRequest?.result === result) recentRequest = null
+  })
+  recentRequest = { generation, epoch: store.timelineEpoch, result }
+  return result
+}
+
+async function readHistory(generation: number, older: boolean): Promise<void> {
+  const sid = store.current?.id
+  if (!sid) return
+  const { timelineEpoch, timelineRevision } = store
+  const before = older ? store.historyBefore : 0
+  const key = `conversation-page:${sid}:${timelineRevision}:${before}`
+
+  let page = older && !store.nativeHistoryMode ? await cached<HistoryPage>(key) : null
+  const usable = page && historyVersion(page) === timelineRevision && page.items.every(item => item.completed)
+  if (!usable) {
+    page = await api<HistoryPage>(
+      `/sessions/${encodeURIComponent(sid)}/history?before=${before}&limit=${HISTORY_PAGE_SIZE}`,
+    )
+  }
+  const revision = historyVersion(page)
+  const stale =
+    store.selecting !== generation || store.current?.id !== sid || store.timelineEpoch !== timelineEpoch
+  if (!page || stale || revision < store.timelineRevision) return
+
+  if (revision > store.timelineRevision) {
+    resetTimeline({ ...page.session, history_revision: revision }, revision)
+    if (older) {
+      hooks.renderQueue?.()
+      hooks.renderMessages?.()
+      hooks.renderApprovals?.()
+      return fetchHistory(generation)
+    }
+  }
+  if (older && !page.nativeHistory) void cached(key, page)
+
+  const keepPlace = notePlace(older)
+  if (older) applyOlderPage(page)
+  else applyRecentPage(page)
+  recordsChanged()
+  reconcileOutbox()
+  store.historyReady = true
+  savable = true
+  if (!older) {
+    store.timingSyncPending.delete(sid)
+    hooks.renderQueue?.()
+  }
+  hooks.renderMessages?.()
+  hooks.renderHeader?.()
+  if (!older) hooks.renderApprovals?.()
+  if (!store.chatSelectionActive) keepPlace()
+  saveHistory()
+  reconcileTimelineOutbox(sid).catch(() => {})
+  watchHistory()
+  acknowledgeConversation()
+}
+
+/** The newest page replaces what it covers; older records that were kept stay, unless there is a hole between. */
+function applyRecentPage(page: HistoryPage): void {
+  const sid = page.session.id
+  hooks.resetReplyStream?.()
+  const first = page.items[0]?._order ?? 0
+  const hole = page.hasMore && page.before > store.cursor + 1
+  if (hole) store.historyBefore = 0
+  for (const [id, item] of store.records) {
+    if (hole || !first || (item._order ?? 0) >= first) store.records.delete(id)
+  }
+  store.turnTimes.delete(sid)
+  store.usage = null
+  store.plan = null
+  store.current = page.session
+  store.nativeHistoryMode = page.nativeHistory === true
+  store.cursor = page.cursor
+  store.requests = page.requests ?? []
+  store.messageQueue = page.queue ?? []
+  if (page.serverTime) store.serverClockOffset = page.serverTime * 1_000 - Date.now()
+  for (const event of page.stateEvents ?? []) applyEvent(event, false, true)
+  for (const item of page.items) putItem(item)
+  withdraw(page.withdrawnItemIds)
+  turnPage(page)
+}
+
+/** An older page adds what is missing. The state of today is not that of its events. */
+function applyOlderPage(page: HistoryPage): void {
+  const sid = page.session.id
+  const { goal, plan, usage } = store
+  const timing = store.turnTimes.get(sid)
+  const metric = timing && store.turnMetrics.get(timing.turnId)
+  for (const event of page.stateEvents ?? []) applyEvent(event, false, true)
+  store.goal = goal
+  store.plan = plan ?? store.plan
+  store.usage = usage ?? store.usage
+  if (timing) store.turnTimes.set(sid, timing)
+  else store.turnTimes.delete(sid)
+  if (metric) store.turnMetrics.set(metric.turnId, metric)
+
+  for (const item of page.items) if (!store.records.has(item.id)) putItem(item)
+  withdraw(page.withdrawnItemIds)
+  turnPage(page)
+}
+
+function putItem(item: TimelineItem): void {
+  store.records.set(item.id, item)
+  if (passes(item)) store.passingNotes.add(item.id)
+}
+
+function withdraw(ids: string[] = []): void {
+  for (const id of ids) store.withdrawnItemIds.add(id)
+  for (const id of store.withdrawnItemIds) store.records.delete(id)
+}
+
+/** Paging never goes back over pages that were read already. */
+function turnPage({ before, hasMore }: HistoryPage): void {
+  if (store.historyBefore && before > store.historyBefore) return
+  store.historyBefore = before
+  store.hasOlder = hasMore
+}
+
+/** Notes what the reader sees, and gives the function that puts it back after the list has changed. */
+function notePlace(older: boolean): () => void {
+  const view = $('messages')
+  const { scrollHeight, scrollTop, clientHeight } = view
+  if (!older) {
+    const atEnd = scrollHeight - scrollTop - clientHeight <= followMargin
+    return () => (view.scrollTop = atEnd ? view.scrollHeight : scrollTop)
+  }
+  const edge = view.getBoundingClientRect().top
+  const anchor = [...view.querySelectorAll<HTMLElement>('[data-item]')].find(
+    item => item.getBoundingClientRect().bottom > edge,
+  )
+  const top = anchor?.getBoundingClientRect().top ?? 0
+  return () => {
+    if (anchor?.isConnected) view.scrollTop += anchor.getBoundingClientRect().top - top
+    else view.scrollTop = scrollTop + view.scrollHeight - scrollHeight
+  }
+}
+
+let observer: IntersectionObserver | undefined
+
+/**
+ * Watches the marker of the next older page. Above all records it waits until the reader has scrolled up. It may
+ * also stand between records: a conversation drawn from the device has its messages and lacks the steps between
+ * them. Then the page is read as soon as the marker is near or below the view's top, so that nothing is missing
+ * from what is read.
+ */
+export function watchHistory(): void {
+  observer ??= new IntersectionObserver(
+    entries => {
+      const marker = entries.at(-1)
+      if (marker?.isIntersecting && (store.historyLoadArmed || betweenRecords(marker.target)))
+        void loadOlder()
+    },
+    { root: $('messages'), rootMargin: `${loadMargin}px 0px 1000000px 0px` },
+  )
+  observer.disconnect()
+  const marker = $('messages').querySelector('.load-history')
+  if (marker && store.historyReady) observer.observe(marker)
+}
+
+function betweenRecords(marker: Element): boolean {
+  return marker.previousElementSibling !== null
+}
+
+/** Reads the next older page, once for each time that the reader scrolls up. */
+export async function loadOlder(): Promise<void> {
+  const ready = store.current && store.hasOlder && !store.loadingOlder && store.historyReady
+  if (!ready || store.chatSelectionActive) return
+  const generation = store.selecting
+  const feedback = (loading: boolean) => {
+    store.loadingOlder = loading
+    const marker = $('messages').querySelector<HTMLElement>('.load-history')
+    if (marker) updateHistoryFeedback(marker, loading)
+  }
+  store.historyLoadArmed = false
+  feedback(true)
+  let failed = false
+  try {
+    await fetchHistory(generation, true)
+  } catch (error) {
+    failed = true
+    if (store.selecting === generation) toast(errorText(error))
+  }
+  if (store.selecting !== generation) return
+  feedback(false)
+  if (!failed) watchHistory()
+}
+
+/** Shows on a marker in a scrolling view that older entries are on their way; what is read keeps its place. */
+export function updateHistoryFeedback(marker: HTMLElement, loading: boolean): void {
+  const view =
+    marker.closest<HTMLElement>('#messages, .conversation-feed, #group-feed') ?? marker.parentElement!
+  const edge = view.getBoundingClientRect().top
+  const siblings = [...(marker.parentElement?.children ?? [])]
+  const anchor = siblings.find(child => child !== marker && child.getBoundingClientRect().bottom > edge)
+  const top = anchor?.getBoundingClientRect().top ?? 0
+  marker.classList.toggle('loading', loading)
+  marker.ariaBusy = String(loading)
+  render(loading ? html`${icon('loader-circle', 'spin')}正在加载更早消息…` : nothing, marker)
+  if (loading && view.scrollTop < 80 && marker === marker.parentElement?.firstElementChild) view.scrollTop = 0
+  else if (anchor) view.scrollTop += anchor.getBoundingClientRect().top - top
+}
+
+// Saving: at idle time, and never before the conversation on screen has been read from somewhere.
+
+let savable = false
+let savePending = false
+
+/** Saves what waits to be saved, before another conversation takes the place of this one. */
+export function leaveConversation(): void {
+  if (savePending) saveHistoryNow()
+  savePending = false
+  savable = false
+}
+
+export function saveHistory(): void {
+  if (savePending) return
+  savePending = true
+  const save = () => {
+    if (savePending) saveHistoryNow()
+    savePending = false
+  }
+  if ('requestIdleCallback' in globalThis) requestIdleCallback(save, { timeout: 1_500 })
+  else setTimeout(save, 200)
+}
+
+export function saveHistoryNow(): void {
+  const sid = store.current?.id
+  if (sid && savable) void cached(`conversation:${sid}`, snapshot(store.current!))
+}
+
+const keptTypes = ['userMessage', 'agentMessage', 'plan', 'systemNote']
+
+function snapshot(current: SessionState): ConversationSnapshot {
+  const messages = orderedRecords().filter(item => !item.optimistic && keptTypes.includes(item.type))
+  const kept = messages.slice(-HISTORY_PAGE_SIZE)
+  const turns = new Set(kept.map(item => item.turnId))
+  const native = store.nativeHistoryMode
+  return {
+    session: { ...current, history_revision: store.timelineRevision },
+    historyRevision: store.timelineRevision,
+    withdrawnItemIds: [...store.withdrawnItemIds],
+    cursor: store.cursor,
+    records: kept.map(item => [item.id, item]),
+    usage: store.usage,
+    plan: store.plan,
+    goal: store.goal,
+    finishedTurns: [...store.finishedTurns].filter(turn => turns.has(turn)),
+    turnMetrics: [...store.turnMetrics].filter(([turn]) => turns.has(turn)),
+    timing: store.turnTimes.get(current.id),
+    before: native ? 0 : kept[0]?._order || store.historyBefore,
+    nativeHistory: native,
+    hasOlder: !native && (store.hasOlder || messages.length > HISTORY_PAGE_SIZE),
+    oldestLoaded: store.historyBefore,
+  }
+}
+
+/** Draws the conversation from the device. Paging begins anew with the host's first page. */
+export function restoreSnapshot(saved: ConversationSnapshot): void {
+  const sid = store.current!.id
+  store.timelineRevision = historyVersion(saved)
+  rememberHistoryVersion(sid, store.timelineRevision)
+  store.cursor = saved.cursor
+  store.withdrawnItemIds = new Set(saved.withdrawnItemIds)
+  store.records = new Map()
+  for (const [id, item] of saved.records) if (!store.withdrawnItemIds.has(id)) putItem(item)
+  store.usage = saved.usage
+  store.plan = saved.plan
+  store.goal = saved.goal
+  store.finishedTurns = new Set(saved.finishedTurns)
+  store.turnMetrics = new Map(saved.turnMetrics)
+  if (saved.timing) store.turnTimes.set(sid, saved.timing)
+  store.nativeHistoryMode = saved.nativeHistory
+  store.hasOlder = saved.hasOlder
+  savable = true
+  recordsChanged()
+}

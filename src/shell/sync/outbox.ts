@@ -1,0 +1,250 @@
+import { toast } from '../frame/notices'
+import { hooks } from '../hooks'
+import { activeServerProfile, profileKey, readPreference, writePreference } from '../host'
+import { store } from '../store'
+import { api, failureStatus } from '../transport'
+import type { ContentPart, MessageBody, OutboxEntry, OutboxState, QueueReceipt, QueueStatus } from '../types'
+import { cached } from './cache'
+import { reconcileTimelineOutbox } from './receipts'
+import { recordsChanged } from './records'
+
+const queueStatuses: QueueStatus[] = [
+  'queued',
+  'editing',
+  'sending',
+  'interrupting',
+  'failed',
+  'sent',
+  'cancelled',
+]
+
+/** The messages of a session (else the open one) that the host doesn't have for good, in send order. */
+export function outbox(sid = store.current?.id ?? ''): Map<string, OutboxEntry> {
+  let entries = store.outboxes.get(sid)
+  if (!entries) {
+    entries = new Map()
+    if (sid) store.outboxes.set(sid, entries)
+  }
+  return entries
+}
+
+/** A new message as the device holds and shows it. */
+export function localMessage(
+  messageId: string,
+  body: MessageBody,
+  state: OutboxState = 'sending',
+): OutboxEntry {
+  return {
+    id: `local-${messageId}`,
+    messageId,
+    optimistic: true,
+    completed: true,
+    type: 'userMessage',
+    state,
+    historyRevision: store.timelineRevision,
+    body,
+    content: messageContent(body),
+    goal: body.goal,
+  }
+}
+
+export function messageContent(body: MessageBody): ContentPart[] {
+  const displayName = (name: string) =>
+    store.attachments.find(item => item.name === name)?.displayName ?? name
+  return [
+    { type: 'text', text: body.text ?? '' },
+    ...(body.images ?? []).map(path => ({ type: 'localImage' as const, path })),
+    ...(body.files ?? []).map(path => ({ type: 'mention' as const, path, name: displayName(path) })),
+    ...(body.skills ?? []).map(({ name, path }) => ({ type: 'skill' as const, name, path })),
+    ...(body.links ?? []).map(text => ({ type: 'text' as const, text })),
+  ]
+}
+
+const pendingKey = () => profileKey('pending-outboxes')
+
+/** The sessions that have something unsent on this device. */
+export function pendingOutboxes(): string[] {
+  const sids = readPreference<unknown>(pendingKey(), [])
+  return Array.isArray(sids) ? sids.filter(sid => typeof sid === 'string') : []
+}
+
+/** The stored entries of a session. A damaged value counts as empty. */
+export async function readOutbox(sid: string): Promise<[string, OutboxEntry][]> {
+  const stored = await cached<unknown>(`outbox:${sid}`)
+  return Array.isArray(stored) ? stored.filter(pair => Array.isArray(pair) && pair[1]?.messageId) : []
+}
+
+let storageWarningShown = false
+
+/** Stores the outbox of a session. Whoever changes an entry calls it. */
+export async function persistOutbox(sid = store.current?.id): Promise<void> {
+  recordsChanged()
+  if (!sid) return
+  const entries = outbox(sid)
+  const others = pendingOutboxes().filter(id => id !== sid)
+  const listed = writePreference(pendingKey(), entries.size ? [...others, sid] : others)
+  const late = new Promise<null>(resolve => setTimeout(resolve, 1_000, null))
+  const stored = (await Promise.race([cached(`outbox:${sid}`, [...entries]), late])) !== null
+  if (!entries.size || (listed && stored) || storageWarningShown) return
+  storageWarningShown = true
+  toast('本地消息缓存暂不可用，仍会提交远端；确认服务器接收前请勿退出应用')
+}
+
+interface Failure {
+  status?: number
+  message: string
+}
+
+/** What a failed submission makes of a message. A refusal waits for the user, anything else is tried again. */
+export function afterFailure(entry: OutboxEntry, { status = 0, message }: Failure, now: number): OutboxEntry {
+  const refused = status >= 400 && status < 500 && status !== 408 && status !== 429
+  const retryCount = (entry.retryCount ?? 0) + 1
+  return {
+    ...entry,
+    state: refused ? 'rejected' : 'recovering',
+    deliveryError: (message || '消息发送失败').slice(0, 2_000),
+    rejection: refused ? message || '服务器拒绝接收' : '',
+    queueOnly: refused ? false : entry.queueOnly, // the user must see it to decide
+    retryCount,
+    retryAt: now + Math.min(30_000, 1_000 * 2 ** Math.min(retryCount, 5)),
+  }
+}
+
+/** Where the host's word leaves a message that it has taken. */
+export function stateOf(status: string): OutboxState {
+  return status === 'sent' ? 'sent' : status === 'failed' ? 'recovering' : 'queued'
+}
+
+/** Hides a message until a receipt has told where it stands in the new history. */
+function awaitTimeline(entry: OutboxEntry): OutboxEntry {
+  const timelineQueueOnly = entry.timelineQueueOnly ?? Boolean(entry.queueOnly)
+  return { ...entry, timelinePending: true, timelineQueueOnly, queueOnly: true }
+}
+
+/** What a submission's receipt makes of a message; null when the new history shows it already. */
+export function afterReceipt(
+  entry: OutboxEntry,
+  receipt: QueueReceipt,
+  openRevision: number,
+): OutboxEntry | null {
+  const accepted: OutboxEntry = {
+    ...entry,
+    serverSeen: true,
+    deliveryError: undefined,
+    acceptedRevision: receipt.historyRevision,
+    state: stateOf(receipt.status),
+    queueOnly: receipt.status !== 'sent' && receipt.displayInChat !== true,
+  }
+  if (!isStale(receipt, openRevision)) return accepted
+  return accepted.state === 'sent' ? null : awaitTimeline(accepted)
+}
+
+function isStale({ historyRevision }: QueueReceipt, openRevision: number): boolean {
+  return Number.isInteger(historyRevision) && historyRevision! < openRevision
+}
+
+/** What a new history revision makes of a message; null when that history shows it. */
+export function atRevision(entry: OutboxEntry, revision: number): OutboxEntry | null {
+  const accepted = entry.acceptedRevision
+  if (accepted !== undefined && accepted >= revision) return { ...entry, timelinePending: false }
+  if (accepted !== undefined && entry.state === 'sent') return null
+  return entry.historyRevision >= revision ? entry : awaitTimeline(entry)
+}
+
+/** Adjusts a session's messages to the history that its conversation now stands on. */
+export function markTimelineOutbox(sid: string, revision: number): void {
+  const entries = outbox(sid)
+  for (const [id, entry] of entries) putEntry(entries, id, atRevision(entry, revision))
+  void persistOutbox(sid)
+}
+
+export function putEntry(entries: Map<string, OutboxEntry>, id: string, entry: OutboxEntry | null): void {
+  if (entry) entries.set(id, entry)
+  else entries.delete(id)
+}
+
+/** Drops what the conversation itself shows by now. */
+export function reconcileOutbox(): void {
+  const sid = store.current?.id
+  const entries = outbox()
+  if (!sid || !entries.size) return
+  let dropped = false
+  for (const { type, clientId } of store.records.values()) {
+    if (type !== 'userMessage' || !clientId || !entries.delete(clientId)) continue
+    dropped = true
+    hooks.resolveQueueNotice?.(activeServerProfile, sid, clientId, 'sent')
+  }
+  if (dropped) void persistOutbox()
+}
+
+/** Safe to repeat: the host knows a message by its id and takes it once. */
+async function submitMessage(sid: string, id: string, body: MessageBody): Promise<QueueReceipt> {
+  const receipt = await api<QueueReceipt>(`/sessions/${encodeURIComponent(sid)}/queue`, { id, ...body })
+  if (receipt?.id !== id || receipt.durable !== true || !queueStatuses.includes(receipt.status)) {
+    throw new Error('消息可能还没发出去，请稍后重试')
+  }
+  return receipt
+}
+
+/** Submits a session's unsent messages, one after the other. A refused or failing one holds back those behind it. */
+export async function flushOutbox(sid: string): Promise<void> {
+  const guest = globalThis.VantleShare
+  const mayWork = () => store.paired && navigator.onLine && (!guest || guest.control)
+  if (!mayWork() || store.outboxSubmitters.has(sid) || !store.outboxes.get(sid)?.size) return
+  const lock = Symbol(sid)
+  store.outboxSubmitters.set(sid, lock)
+  const entries = outbox(sid)
+  const attached = () => store.paired && store.outboxes.get(sid) === entries
+  try {
+    await reconcileTimelineOutbox(sid).catch(() => {})
+    // The walk sees messages that are written while it runs, and not those that are taken back.
+    for (const id of entries.keys()) {
+      if (!attached() || !mayWork()) return
+      const entry = entries.get(id)!
+      if (entry.answer || entry.timelinePending || entry.serverSeen || entry.state === 'sent') continue
+      if (entry.state === 'rejected' || (entry.retryAt ?? 0) > Date.now()) return
+      await submitEntry(sid, entries, entry, attached)
+      if (!attached()) return
+      await persistOutbox(sid)
+      if (!attached()) return
+      if (store.current?.id === sid) drawDelivery()
+      if (entries.get(id) && !entries.get(id)?.serverSeen) return
+    }
+  } finally {
+    if (store.outboxSubmitters.get(sid) === lock) store.outboxSubmitters.delete(sid)
+  }
+}
+
+async function submitEntry(
+  sid: string,
+  entries: Map<string, OutboxEntry>,
+  { messageId: id, body }: OutboxEntry,
+  attached: () => boolean,
+): Promise<void> {
+  try {
+    const receipt = await submitMessage(sid, id, body)
+    const entry = entries.get(id) // its event may have come before the receipt
+    if (!attached() || !entry) return
+    const open = store.current?.id === sid
+    const revision = open ? store.timelineRevision : 0
+    putEntry(entries, id, receipt.status === 'cancelled' ? null : afterReceipt(entry, receipt, revision))
+    if (open && receipt.queue && !isStale(receipt, revision)) store.messageQueue = receipt.queue
+  } catch (error) {
+    const entry = entries.get(id)
+    if (!attached() || !entry) return
+    const failure = { status: failureStatus(error), message: error instanceof Error ? error.message : '' }
+    entries.set(id, afterFailure(entry, failure, Date.now()))
+  }
+}
+
+/** Draws everything that shows how far a message has come. */
+export function drawDelivery(): void {
+  hooks.renderQueue?.()
+  hooks.renderMessages?.()
+  hooks.renderHeader?.()
+}
+
+/** Submits what waits in every session. */
+export function flushOutboxes(): void {
+  for (const sid of store.outboxes.keys()) flushOutbox(sid).catch(() => {})
+}

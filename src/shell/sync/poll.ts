@@ -1,0 +1,165 @@
+import { errorText, isAbort } from '../errors'
+import { $ } from '../frame/elements'
+import { connection } from '../frame/notices'
+import { hooks } from '../hooks'
+import { isAppForeground } from '../host'
+import { store } from '../store'
+import { api } from '../transport'
+import type { EventBatch, TimelineEvent } from '../types'
+import { fetchHistory, resetTimeline, saveHistory } from './history'
+import { flushOutboxes } from './outbox'
+import { acknowledgeConversation } from './read-marks'
+import { reconcileTimelineOutbox } from './receipts'
+import { applyEvent } from './reducer'
+import { historyVersion } from './revision'
+
+const batchSize = 500
+const batchesInRound = 2
+
+/** The agent is at work, or waits for the user: something may happen at any moment. */
+function isLively(): boolean {
+  return store.current?.status === 'running' || store.current?.status === 'approval'
+}
+
+/** Gives up the round on its way, so that the next one can start at once. */
+export function orphanPoll(): void {
+  store.pollRevision++
+  store.polling = false
+}
+
+/**
+ * Reads what has happened in the open session. A forced round runs beside another, which is then dropped, and
+ * shows all text at once.
+ */
+export async function poll(generation = store.selecting, force = false): Promise<void> {
+  const sid = store.current?.id
+  if (!sid || !isAppForeground() || (store.polling && !force)) return
+  if (!force && (globalThis.VantleShare?.retryAt ?? 0) > Date.now()) return
+  store.polling = true
+  const round = ++store.pollRevision
+  const scope = { sessionId: sid }
+  try {
+    if (await readEvents(sid, generation, round, force)) connection('', scope)
+  } catch (error) {
+    if (store.pollRevision === round && store.selecting === generation && !isAbort(error)) {
+      connection(`连接中断，正在重试 · ${errorText(error)}`, scope)
+    }
+  } finally {
+    if (store.pollRevision === round) store.polling = false
+  }
+}
+
+/** Says whether the round still mattered when it ended. */
+async function readEvents(sid: string, generation: number, round: number, force: boolean): Promise<boolean> {
+  const { timelineEpoch } = store
+  const readAgain = async () => {
+    await fetchHistory(generation)
+    return store.selecting === generation
+  }
+  if (!store.historyReady) return readAgain()
+
+  let changed = false
+  let redraw = false
+  for (let batches = 1; ; batches++) {
+    const wait = !force && isLively() ? 600 : 0
+    const batch = await api<EventBatch>(
+      `/sessions/${encodeURIComponent(sid)}/events?after=${store.cursor}&limit=${batchSize}&catch_up=true&wait_ms=${wait}`,
+    )
+    const valid =
+      store.pollRevision === round &&
+      store.selecting === generation &&
+      store.timelineEpoch === timelineEpoch &&
+      store.current?.id === sid
+    if (!valid) return false
+
+    const revision = Math.max(historyVersion(batch), ...batch.events.map(rewrittenRevision))
+    if (revision < store.timelineRevision) return false
+    if (revision > store.timelineRevision) {
+      resetTimeline({ ...batch.session, history_revision: revision }, revision)
+      hooks.renderQueue?.()
+      hooks.renderMessages?.()
+      hooks.renderApprovals?.()
+      hooks.renderHeader?.()
+      return readAgain()
+    }
+    if (batch.historyRequired) {
+      store.historyBefore = 0
+      return readAgain()
+    }
+
+    store.current = batch.session
+    if (batch.serverTime) store.serverClockOffset = batch.serverTime * 1_000 - Date.now()
+    for (const event of batch.events) {
+      applyEvent(event, !force)
+      store.cursor = event.seq
+      changed = true
+      if (force || !paintedByStream(event)) redraw = true
+    }
+    if (takeRequests(batch)) hooks.renderApprovals?.()
+    if (takeQueue(batch)) {
+      hooks.renderQueue?.()
+      changed = redraw = true
+    }
+    if (batch.events.length !== batchSize || batches === batchesInRound || !isAppForeground()) break
+    if (redraw) hooks.renderMessages?.()
+    redraw = false
+  }
+
+  store.timingSyncPending.delete(sid)
+  if (redraw) hooks.renderMessages?.()
+  if (changed) saveHistory()
+  hooks.renderHeader?.()
+  acknowledgeConversation()
+  reconcileTimelineOutbox(sid).catch(() => {})
+  return true
+}
+
+/** These two say that the history has been rewritten, before any reply does. */
+function rewrittenRevision({ method, payload }: TimelineEvent): number {
+  return ['thread/conversation/rewound', 'thread/history/synced'].includes(method)
+    ? historyVersion(payload)
+    : 0
+}
+
+/** New text in a bubble that stands on the page needs no new list. */
+function paintedByStream({ method, payload }: TimelineEvent): boolean {
+  const isText = method === 'item/agentMessage/delta' || method === 'item/plan/delta'
+  return isText && (hooks.replyBubbleShown?.(payload.itemId) ?? false)
+}
+
+function takeRequests({ requests = [] }: EventBatch): boolean {
+  const changed = JSON.stringify(requests) !== JSON.stringify(store.requests)
+  if (changed) store.requests = requests
+  return changed
+}
+
+function takeQueue({ queue = [] }: EventBatch): boolean {
+  const changed = JSON.stringify(queue) !== JSON.stringify(store.messageQueue)
+  if (changed) store.messageQueue = queue
+  return changed
+}
+
+/** Starts the loops that keep the page current. Each works only while it has a reason to. */
+export function startLoops(): void {
+  let lastScheduledPoll = 0
+  setInterval(() => {
+    const pause = isLively() ? 250 : 900
+    const due =
+      store.paired && store.current && store.appView === 'chat' && !store.polling && isAppForeground()
+    if (!due || Date.now() - lastScheduledPoll < pause) return
+    lastScheduledPoll = Date.now()
+    void poll()
+  }, 100)
+  setInterval(() => {
+    if (store.paired && isAppForeground()) flushOutboxes()
+  }, 1_500)
+  setInterval(() => {
+    if ($('sidebar').classList.contains('open')) void hooks.refreshNativeRecent?.()
+  }, 2_000)
+  setInterval(() => {
+    if (!isAppForeground() || store.appView !== 'chat') return
+    hooks.renderActivity?.()
+    hooks.renderGoalClock?.()
+  }, 1_000)
+  addEventListener('online', flushOutboxes)
+}

@@ -1,0 +1,98 @@
+import { $ } from '../frame/elements'
+import { hooks } from '../hooks'
+import { activeServerProfile, bridgeRecord, isAppForeground, readText, writePreference } from '../host'
+import { store } from '../store'
+import type { SessionState } from '../types'
+
+const markPrefix = 'conversation-read:'
+
+/** Read marks of all servers lie side by side: the server is part of the key. */
+export function conversationReadKey(server: string, conversationId: string): string {
+  return markPrefix + JSON.stringify([server, conversationId])
+}
+
+function readMark(key: string): number {
+  return Number(readText(key)) || 0
+}
+
+/** A completed turn that nobody has seen on this device. */
+export function isUnread(session: SessionState, server = activeServerProfile): boolean {
+  return (Number(session.completion_seq) || 0) > readMark(conversationReadKey(server, session.id))
+}
+
+function markRead(sid: string, seq: number): void {
+  const key = conversationReadKey(activeServerProfile, sid)
+  writePreference(key, String(Math.max(seq, readMark(key))))
+  globalThis.Native?.conversationRead?.(activeServerProfile, sid, seq)
+  hooks.synchronizeGroupSessionReads?.()
+  renderCompletionBadges()
+}
+
+let lastRead = ''
+
+/** Marks the open conversation as read while the user sees its end. */
+export function acknowledgeConversation(): void {
+  const sid = store.current?.id
+  const { cursor } = store
+  const position = `${activeServerProfile}:${sid}:${cursor}`
+  if (!sid || !store.historyReady || cursor <= 0 || position === lastRead) return
+  const { classList } = document.body
+  const covered = classList.contains('group-chat-open') || classList.contains('child-conversation-open')
+  if (covered || store.appView !== 'chat' || store.chatSelectionActive || !isAppForeground()) return
+  const view = $('messages')
+  if (view.scrollHeight - view.scrollTop - view.clientHeight > 80) return
+  lastRead = position
+  markRead(sid, cursor)
+}
+
+/** Opening a completed conversation reads it, wherever it is scrolled to. */
+export function acknowledgeOpenedCompletion(session: SessionState): void {
+  const seq = Number(session.completion_seq) || 0
+  if (seq > 0 && isUnread(session) && isAppForeground()) markRead(session.id, seq)
+}
+
+/** Takes over what the native part knows to be read. Marks only grow. */
+export function restoreConversationReads(): void {
+  for (const [key, seq] of Object.entries(bridgeRecord<Record<string, unknown>>('conversationReads'))) {
+    if (!key.startsWith(markPrefix) || !Number.isSafeInteger(seq) || Number(seq) <= readMark(key)) continue
+    writePreference(key, String(seq))
+  }
+}
+
+/** Draws all marks of unread answers: the tree draws its own, by `isUnread`. */
+export function renderCompletionBadges(): void {
+  renderNavigationBadges()
+  hooks.renderSidebar?.()
+}
+
+/** The marks on the bottom bar and the menu button: something has failed, or an answer has not been read. */
+export function renderNavigationBadges(): void {
+  hooks.renderGroupBadges?.()
+  // Asking also marks the results as read while they are on screen.
+  const serverTasks = hooks.serverTaskUnreadCount?.() ?? 0
+  const lists = new Map(hooks.remoteUnreadSessionSources?.() ?? [])
+  lists.set(activeServerProfile, store.sessions)
+  let errors = 0
+  let unread = 0
+  for (const [server, sessions] of lists) {
+    for (const session of sessions) {
+      if (session.status === 'error' || session.status === 'failed') errors++
+      if (!['archived', 'deleting'].includes(session.status) && isUnread(session, server)) unread++
+    }
+  }
+  const shown = readText('navigation-badges') !== 'false'
+  const chatLabel = errors ? '会话有异常' : unread ? '会话有未读回复' : ''
+  showBadge('nav-chat-badge', shown ? chatLabel : '', errors > 0)
+  const serverErrors = hooks.serverTaskUnreadErrorCount?.() ?? 0
+  showBadge('nav-server-badge', shown && serverTasks ? '服务器任务有未读结果' : '', serverErrors > 0)
+
+  $('menu-badge').textContent = unread > 99 ? '99+' : String(unread)
+  showBadge('menu-badge', unread ? `${unread} 个会话有已完成的未读回复` : '')
+}
+
+function showBadge(id: string, label: string, error = false): void {
+  const badge = $(id)
+  badge.hidden = !label
+  badge.ariaLabel = label
+  badge.classList.toggle('error', error)
+}

@@ -1,0 +1,191 @@
+import { recordRequestFailure } from './diagnostics'
+import { isAbort, userErrorMessage } from './errors'
+import { publish } from './hooks'
+import { activeServerProfile } from './host'
+import { messageId } from './text'
+import type { DiagnosticEntry } from './types'
+
+export interface RequestErrorDetails {
+  status?: number
+  contentType?: string | null
+  exception?: string
+  message?: string
+}
+
+/** A request that failed, with a message to show. */
+export class RequestError extends Error {
+  diagnostics?: RequestErrorDetails
+  /** The id under which the native part knew the request. */
+  requestId?: string
+  /** What the log keeps of it. */
+  report?: DiagnosticEntry
+  /** Set by the share client in place of `diagnostics`. */
+  status?: number
+  network?: boolean
+
+  constructor(message: string, fields: { diagnostics?: RequestErrorDetails; requestId?: string } = {}) {
+    super(message)
+    Object.assign(this, fields)
+  }
+}
+
+/** The HTTP status of a failure, 0 where the host has not answered. */
+export function failureStatus(error: unknown): number {
+  const { status, diagnostics } = (error ?? {}) as RequestError
+  return status ?? diagnostics?.status ?? 0
+}
+
+type Method = 'GET' | 'POST' | 'PUT' | 'DELETE' | 'PATCH'
+
+/** Asks the connector of the active server. Without a body it reads, with one it posts. */
+export async function api<T>(
+  path: string,
+  body?: unknown,
+  method: Method = body === undefined ? 'GET' : 'POST',
+): Promise<T> {
+  const writes = body !== undefined && (method === 'POST' || method === 'PUT')
+  const background = writes && /^\/sessions\/[^/?]+\/(config|model-gateway)$/.test(path)
+  const route = background ? `${path}?background=true` : path
+  const context = { method, path: route, started: performance.now(), id: messageId() }
+  try {
+    if (globalThis.VantleShare) return (await globalThis.VantleShare.request(route, body, method)) as T
+    if (globalThis.Native) return await bridgeRequest<T>(method, route, body)
+    return await browserRequest<T>(method, route, body)
+  } catch (error) {
+    if (isAbort(error)) throw error
+    throw recordRequestFailure(error as RequestError, context)
+  }
+}
+
+function bridgeRequest<T>(method: Method, path: string, body: unknown): Promise<T> {
+  const text = JSON.stringify(body ?? {})
+  return globalThis.Native?.requestForProfile
+    ? nativeCall<T>('requestForProfile', activeServerProfile, method, path, text)
+    : nativeCall<T>('request', method, path, text)
+}
+
+async function browserRequest<T>(method: Method, path: string, body: unknown): Promise<T> {
+  const response = await fetch(`/vantle-api${path}`, {
+    method,
+    headers: {
+      'Content-Type': 'application/json',
+      Authorization: `Bearer ${sessionStorage.getItem('token') ?? ''}`,
+    },
+    body: body === undefined ? undefined : JSON.stringify(body),
+  })
+  const { status, ok } = response
+  const diagnostics = { status, contentType: response.headers.get('Content-Type') }
+  let reply: { detail?: unknown } | null
+  try {
+    reply = await response.json()
+  } catch {
+    const kind = ok ? '无法解析的响应' : '错误'
+    throw new RequestError(`连接服务返回${kind}（HTTP ${status}）`, {
+      diagnostics: { ...diagnostics, exception: 'InvalidResponse' },
+    })
+  }
+  if (!ok) {
+    throw new RequestError(userErrorMessage(reply?.detail ?? `连接服务返回错误（HTTP ${status}）`), {
+      diagnostics: { ...diagnostics, exception: 'HttpError' },
+    })
+  }
+  return reply as T
+}
+
+interface PendingCall {
+  resolve(value: unknown): void
+  reject(error: Error): void
+  timer: ReturnType<typeof setTimeout>
+  chunks: string[]
+}
+
+/** These wait for a person or for long work on the host. */
+const slowActions = new Set([
+  ...['pick', 'pickMany', 'pickUploadDestination', 'upload', 'uploadSharedFiles', 'remoteSetup', 'sshFiles'],
+  ...['saveTextDocument', 'downloadProjectFiles', 'shareProjectFiles'],
+])
+const pendingNative = new Map<string, PendingCall>()
+// A reply to a call of an earlier page must not match one of this page.
+const requestPrefix = `${Math.random().toString(36).slice(2)}:`
+let requestNumber = 0
+
+/** Calls an asynchronous operation of the native part. */
+export function nativeCall<T>(action: string, ...args: unknown[]): Promise<T> {
+  const id = requestPrefix + ++requestNumber
+  return new Promise<T>((resolve, reject) => {
+    const timer = setTimeout(() => timeOut(id, action), slowActions.has(action) ? 1_200_000 : 125_000)
+    pendingNative.set(id, { resolve: resolve as (value: unknown) => void, reject, timer, chunks: [] })
+    try {
+      const bridge = globalThis.Native
+      if (!bridge?.[action]) throw new TypeError(`Native.${action} is not a function`)
+      bridge[action](id, ...args)
+    } catch (error) {
+      settle(id)
+      reject(error)
+    }
+  })
+}
+
+function settle(id: string): PendingCall | undefined {
+  const call = pendingNative.get(id)
+  clearTimeout(call?.timer)
+  pendingNative.delete(id)
+  return call
+}
+
+function timeOut(id: string, action: string): void {
+  const call = settle(id)
+  if (action === 'request' || action === 'requestForProfile') {
+    try {
+      globalThis.Native?.cancelRequest?.(id)
+    } catch {
+      // The request is given up either way.
+    }
+  }
+  call?.reject(
+    new RequestError('请求超时，请重试', { requestId: id, diagnostics: { exception: 'BridgeTimeout' } }),
+  )
+}
+
+const detailsMark = 'VANTLE_REQUEST_ERROR:'
+
+/** The native part's answer to a call. */
+export function nativeReply(id: string, result: unknown, error?: string | null): void {
+  const call = settle(id)
+  if (!call) return
+  if (!error) {
+    call.resolve(result)
+    return
+  }
+  const diagnostics = errorDetails(error)
+  const message = userErrorMessage(diagnostics.message || diagnostics.exception || error)
+  call.reject(new RequestError(message, { diagnostics, requestId: id }))
+}
+
+function errorDetails(error: string): RequestErrorDetails {
+  try {
+    return error.startsWith(detailsMark) ? (JSON.parse(error.slice(detailsMark.length)) ?? {}) : {}
+  } catch {
+    return {}
+  }
+}
+
+/** A large answer comes in pieces of its JSON text. */
+export function nativeReplyChunk(id: string, chunk: string, last: boolean): void {
+  const call = pendingNative.get(id)
+  if (!call) return
+  call.chunks.push(chunk)
+  if (!last) return
+  let result: unknown
+  try {
+    result = JSON.parse(call.chunks.join(''))
+  } catch {
+    nativeReply(id, null, '响应数据不完整，请重试')
+    return
+  }
+  nativeReply(id, result)
+}
+
+export function initTransport(): void {
+  publish({ nativeReply, nativeReplyChunk })
+}

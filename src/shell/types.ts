@@ -1,0 +1,565 @@
+// Records of the host and of the page. Fields in snake_case come from the host as they stand.
+
+export type View = 'home' | 'chat' | 'server' | 'terminal' | 'settings'
+export type AgentKind = 'codex' | 'claude'
+export type ListFilter = 'all' | 'active' | 'attention' | 'starred'
+
+export type SessionStatus =
+  | 'starting'
+  | 'idle'
+  | 'running'
+  | 'approval'
+  | 'completed'
+  | 'interrupted'
+  | 'failed'
+  | 'error'
+  | 'disconnected'
+  | 'deleting'
+  | 'archived'
+
+/** Settings that the host keeps until it can apply them. */
+export interface PendingConfig {
+  status: 'pending' | 'applying' | 'applied' | 'failed'
+  error?: string
+}
+
+export interface SessionState {
+  id: string
+  title: string
+  project_id: string
+  project_name?: string
+  /** Missing means Codex. */
+  agent?: AgentKind
+  status: SessionStatus
+  thread_id?: string
+  turn_id?: string
+  /** Unix seconds, like `updated`. */
+  created?: number
+  updated?: number
+  history_revision?: number
+  /** The event that completed the latest turn, on the scale of `seq`. */
+  completion_seq?: number
+  request_count?: number
+  question_count?: number
+  lifecycle_busy?: boolean
+  pending_config?: PendingConfig | null
+  manually_stopped?: boolean
+  side_chat?: boolean
+  parent_id?: string
+  side_ephemeral?: boolean
+  side_expires_at?: number
+  shared_until?: number
+  tmux_alive?: boolean
+  connection_alive?: boolean
+  management_mode?: string
+  daemon_socket?: string
+  runtime_kind?: string
+  model?: string
+  effort?: string
+  sandbox?: string
+  approval?: string
+  collaboration_mode?: string
+  claude_permission_mode?: string
+  claude_prompt_suggestions?: boolean
+  claude_agent?: string
+  output_style?: string
+}
+
+export interface ProjectRecord {
+  id: string
+  name: string
+  path: string
+  agent?: AgentKind
+  archived?: boolean
+  nativeProjectId?: string
+}
+
+/** One thing that happened in a session. `seq` rises within the session. */
+export interface TimelineEvent {
+  seq: number
+  method: string
+  // biome-ignore lint/suspicious/noExplicitAny: each method has a payload of its own, read where it is folded
+  payload: any
+  /** Unix seconds, with fractions. */
+  created: number
+}
+
+export interface EventBatch {
+  session: SessionState
+  events: TimelineEvent[]
+  requests: PendingRequest[]
+  queue?: QueueEntry[]
+  /** The history must be read again from its first page. */
+  historyRequired?: boolean
+  historyRevision?: number
+  serverTime?: number
+}
+
+export interface HistoryPage {
+  session: SessionState
+  historyRevision?: number
+  /** Oldest first. */
+  items: TimelineItem[]
+  stateEvents: TimelineEvent[]
+  withdrawnItemIds: string[]
+  cursor: number
+  requests: PendingRequest[]
+  queue?: QueueEntry[]
+  /** Where the next older page ends, on the scale of `_order`. */
+  before: number
+  hasMore: boolean
+  nativeHistory?: boolean
+  serverTime?: number
+}
+
+export type ItemType =
+  | 'userMessage'
+  | 'agentMessage'
+  | 'plan'
+  | 'reasoning'
+  | 'commandExecution'
+  | 'mcpToolCall'
+  | 'webSearch'
+  | 'fileChange'
+  | 'dynamicToolCall'
+  | 'hookExecution'
+  | 'contextCompaction'
+  | 'collabAgentToolCall'
+  | 'subAgentActivity'
+  | 'systemNote'
+
+/** One entry of a conversation. */
+export interface TimelineItem {
+  id: string
+  type: ItemType
+  turnId?: string
+  completed?: boolean
+  /** Place in the conversation: the seq of the event that first brought the item. */
+  _order?: number
+  seq?: number
+  /** Unix seconds. */
+  sentAt?: number
+  text?: string
+  /** An interim message: not the answer of its turn. */
+  phase?: 'commentary' | (string & {})
+  content?: ContentPart[]
+  /** The outbox id of a user message that this device sent. */
+  clientId?: string
+  deliveryEcho?: boolean
+  sharedAuthor?: string
+  goal?: boolean
+  truncated?: boolean
+  /** System notes: whether it tells of a failure. Tool calls: what went wrong. */
+  error?: unknown
+  noteKind?: 'retry' | 'connection' | 'error' | 'interrupted'
+  modelNotice?: { retryMessage?: string }
+  command?: string
+  aggregatedOutput?: string
+  exitCode?: number | null
+  status?: string
+  permissionDenial?: { reasonCode?: string; reason?: string; message?: string }
+  changes?: { path: string; diff?: string; kind?: unknown }[]
+  server?: string
+  tool?: string
+  arguments?: unknown
+  result?: unknown
+  query?: string
+  action?: unknown
+  kind?: string
+  agentPath?: string
+  agentsStates?: Record<string, { status?: string }>
+  summary?: string[]
+  liveText?: string
+  hookEvent?: string
+  hookName?: string
+  output?: string
+  blocksInput?: boolean
+  /** Not from the host: the message stands in this device's outbox. */
+  optimistic?: boolean
+  historyReplay?: boolean
+}
+
+export interface ContentPart {
+  type: 'text' | 'localImage' | 'image' | 'mention' | 'skill' | 'nativeAttachment'
+  text?: string
+  path?: string
+  name?: string
+  kind?: string
+  blockIndex?: number
+  digest?: string
+}
+
+/** What one user message submits. */
+export interface MessageBody {
+  text: string
+  images: string[]
+  web_search_mode?: WebSearchMode
+  files?: string[]
+  skills?: { name: string; path: string }[]
+  links?: string[]
+  goal?: true
+}
+
+export type OutboxState = 'sending' | 'queued' | 'sent' | 'recovering' | 'rejected' | 'failed'
+
+/** A user message held on the device until the host has it for good. Drawn like a conversation item. */
+export interface OutboxEntry extends TimelineItem {
+  type: 'userMessage'
+  messageId: string
+  optimistic: true
+  state: OutboxState
+  historyRevision: number
+  body: MessageBody
+  content: ContentPart[]
+  /** Shown in the queue panel alone. */
+  queueOnly?: boolean
+  /** Hidden and not submitted until the host has said where it stands in the new history. */
+  timelinePending?: boolean
+  timelineQueueOnly?: boolean
+  /** The host has accepted it durably. */
+  serverSeen?: boolean
+  acceptedRevision?: number
+  /** Not submitted again before this time, in ms. */
+  retryAt?: number
+  retryCount?: number
+  deliveryError?: string
+  rejection?: string
+  timelineRetryAt?: number
+  /** The answer to a question, shown here and never submitted from here. */
+  answer?: boolean
+  requestKey?: string
+}
+
+export type QueueStatus = 'queued' | 'editing' | 'sending' | 'interrupting' | 'failed' | 'sent' | 'cancelled'
+
+/** A row of the host's message queue. Its id is the `messageId` of the outbox entry. */
+export interface QueueEntry {
+  id: string
+  status: QueueStatus
+  body: MessageBody
+  channel?: string
+  waiting?: { code: string; message?: string } | null
+  error?: string
+  revision?: number
+  display_in_chat?: boolean
+  sharedEditable?: boolean
+}
+
+/** The host's word on a message that was submitted. */
+export interface QueueReceipt {
+  id: string
+  durable?: boolean
+  status: QueueStatus
+  historyRevision?: number
+  displayInChat?: boolean
+  queue?: QueueEntry[]
+}
+
+export interface RequestQuestion {
+  id: string
+  question: string
+  options?: { label: string; description?: string }[]
+  allowFreeText?: boolean
+  isSecret?: boolean
+}
+
+export interface ElicitationField {
+  name: string
+  label?: string
+  type?: string
+  format?: string
+  required?: boolean
+  default?: unknown
+  description?: string
+  options?: { value: string; label?: string }[]
+}
+
+export interface Elicitation {
+  server?: string
+  message?: string
+  mode?: string
+  url?: string
+  fields?: ElicitationField[]
+}
+
+export type Decision = 'accept' | 'acceptForSession' | 'decline' | 'cancel'
+
+/** An approval, questions or a form that the agent waits for. */
+export interface PendingRequest {
+  method: string
+  payload: {
+    /** Sent back as it came. */
+    requestId: unknown
+    reason?: string
+    command?: string
+    changes?: unknown
+    permissions?: unknown
+    availableDecisions?: string[]
+    questions?: RequestQuestion[]
+    description?: string
+    helpUrl?: string
+    displayAnswer?: boolean
+    elicitation?: Elicitation
+  }
+}
+
+export interface RequestResponse {
+  decision?: Decision
+  answers?: Record<string, { answers: string[] }>
+  content?: Record<string, unknown>
+}
+
+export interface TurnTiming {
+  turnId: string
+  /** Milliseconds, like `end`. */
+  start: number
+  end: number | null
+  seq: number
+}
+
+export interface TurnMetric extends TurnTiming {
+  end: number
+  status: string
+  tokens?: number
+}
+
+/** The device has asked an idle session for a turn that has not begun yet. */
+export interface PendingTurnTiming {
+  start: number
+  end: null
+  previousTurnId?: string
+  after: number
+}
+
+export interface TurnPlan {
+  explanation?: string
+  plan: { step: string; status: string }[]
+}
+
+export interface SessionGoal {
+  objective: string
+  status: 'active' | 'paused' | 'blocked' | 'usageLimited' | 'budgetLimited' | 'complete'
+  timeUsedSeconds?: number
+  reason?: string
+}
+
+export interface RateLimitWindow {
+  name: string
+  utilization: number
+  resetsAt?: number
+}
+
+export interface TokenUsage {
+  modelContextWindow?: number
+  last?: { totalTokens: number }
+  total?: { totalTokens: number }
+  breakdown?: { name: string; tokens: number }[]
+  autoCompact?: {
+    enabled?: boolean
+    threshold?: number
+    effectiveWindow?: number
+    enforced?: boolean
+    source?: string
+    receivedAt?: number
+  }
+  fastMode?: { state: string; reason?: string; receivedAt?: number }
+  rateLimit?: {
+    status?: string
+    name?: string
+    utilization?: number
+    resetsAt?: number
+    windows?: RateLimitWindow[]
+    overageStatus?: string
+    overageResetsAt?: number
+    isUsingOverage?: boolean
+    overageInUse?: boolean
+    rateLimitGraceActive?: boolean
+    overageEnabled?: boolean
+    receivedAt?: number
+  }
+}
+
+export type WebSearchMode = 'off' | 'auto' | 'on'
+
+/** The search setting that the agent really applies. */
+export interface WebSearchState {
+  protocol: 1
+  threadId: string
+  catalog: 'disabled' | 'live'
+  reason?: string
+  seq: number
+}
+
+export interface PromptSuggestion {
+  text: string
+  threadId: string
+  turnId: string
+  seq: number
+}
+
+/** Something added to a message: an uploaded image or file, a link or a skill. */
+export interface AttachmentItem {
+  /** Missing means an image. */
+  kind?: 'image' | 'file' | 'link' | 'skill'
+  name: string
+  path?: string
+  absolutePath?: string
+  /** Saved into a folder of the host: it cannot be attached. */
+  directoryOnly?: boolean
+  uploadIndex?: number
+  displayName?: string
+  size?: number
+  localPreview?: string
+}
+
+/** What a person has written to a session and not sent. */
+export interface ComposerDraft {
+  text: string
+  attachments: AttachmentItem[]
+  goalInput: boolean
+}
+
+export interface NavigationCache {
+  projects: ProjectRecord[]
+  sessions: SessionState[]
+}
+
+/** What the device keeps of a conversation, to draw it before the host has answered. */
+export interface ConversationSnapshot {
+  session?: SessionState
+  historyRevision: number
+  withdrawnItemIds: string[]
+  cursor: number
+  records: [string, TimelineItem][]
+  usage: TokenUsage | null
+  plan: TurnPlan | null
+  goal: SessionGoal | null
+  finishedTurns: string[]
+  turnMetrics: [string, TurnMetric][]
+  timing?: TurnTiming
+  before: number
+  nativeHistory: boolean
+  hasOlder: boolean
+  oldestLoaded: number
+}
+
+export interface ChatPosition {
+  top: number
+  bottom: boolean
+  anchor?: string
+  offset: number
+}
+
+/** Carries the target over the reload that a change of server needs. */
+export interface ServerNavigationHandoff {
+  profileId: string
+  sessionId: string
+  sidebar: boolean
+}
+
+/** A row of a session's event log. An upload of the page has the same form. */
+export interface SessionEventRow {
+  id: string
+  title: string
+  status: 'running' | 'completed' | 'failed' | 'unknown'
+  time: number
+  detail: string
+  sid: string
+  profile: string
+  paths: string[]
+  queueId?: string
+  receiptRetryAt?: number
+  uploadId?: string
+  percent?: number
+}
+
+/** One failed request, as the log keeps it. The order of the keys is the order of a report's lines. */
+export interface DiagnosticEntry {
+  时间: string
+  服务器: string
+  请求: string
+  耗时: string
+  请求编号: string
+  状态: number | string
+  异常: string
+  响应类型: string
+  错误: string
+  详情: string
+}
+
+/** The agents' own recent threads, as the host reports them. */
+export interface NativeRecent {
+  data: NativeThread[]
+  loading?: boolean
+  error?: string
+}
+
+export interface NativeThread {
+  id: string
+  title?: string
+  cwd?: string
+  updatedAt?: number
+  sessionId?: string
+  archived?: boolean
+  agent?: AgentKind
+  nativeProject?: { id: string; name: string; position?: number }
+}
+
+export interface AgentTask {
+  id: string
+  type?: string
+  status: string
+  description?: string
+  agentPath?: string
+  summary?: string
+  updatedAt?: number
+  updatedSeq?: number
+  observedAt?: number
+  isBackgrounded?: boolean
+  childAgentId?: string
+}
+
+/** A folder of the host, as the folder browsers read it. */
+export interface ServerDirectoryPage {
+  path: string
+  parent?: string
+  entries: { name: string; path: string }[]
+  hasMore: boolean
+}
+
+/** A file of the agent's own record, ready to be shown. */
+export interface DocumentPayload {
+  kind: string
+  name: string
+  path?: string
+  size?: number
+  content?: string
+  truncated?: boolean
+  base64?: string
+  dataUrl?: string
+}
+
+/** The page runs for a guest of a shared session. */
+export interface ShareContext {
+  id: string
+  sessionId: string
+  apiBase: string
+  token: string
+  request(path: string, body?: unknown, method?: string): Promise<unknown>
+  cache: Map<string, unknown>
+  capabilities: { web_search?: boolean; goals?: boolean; [name: string]: unknown }
+  control: boolean
+  assetBase: string
+  retryAt: number
+  resume(): Promise<void>
+}
+
+/** The bridge to the native part. Any operation may be missing in an older one. */
+// biome-ignore lint/suspicious/noExplicitAny: the native part defines its operations
+export type NativeBridge = Record<string, ((...args: any[]) => any) | undefined>
+
+declare global {
+  var Native: NativeBridge | undefined
+  var VantleShare: ShareContext | undefined
+  var VantleDesktop: unknown
+}

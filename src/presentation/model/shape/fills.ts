@@ -152,7 +152,7 @@ function fillAmong(properties: XmlElement | null): XmlElement | null {
 }
 
 /** The fill of the nearest group around the shape that has one of its own. */
-export function getGroupFill(shape: ShapeHandle): XmlElement | null {
+function getGroupFill(shape: ShapeHandle): XmlElement | null {
   const parents = groupParentMap(shape)
   for (let group = parents.get(shape.element); group; group = parents.get(group)) {
     const fill = fillAmong(findPmlChild(group, 'grpSpPr'))

@@ -40,7 +40,7 @@ export interface GroupTransform {
 /** Values that a shape gives for the guides of its preset geometry. */
 export type AdjustValues = Record<string, number>
 
-export const getShapeNvProps = (shape: ShapeHandle) => findPmlChild(findNonVisual(shape.element), 'cNvPr')
+const getShapeNvProps = (shape: ShapeHandle) => findPmlChild(findNonVisual(shape.element), 'cNvPr')
 
 /** 0 for a shape without a usable id. */
 export const getShapeId = (shape: ShapeHandle) => shape.snapshot.id

@@ -42,7 +42,7 @@ export function resolveStyleMatrixRef(
  * A copy of a theme entry with `color` in each place where the entry leaves the colour open. The entry's own
  * transforms follow those of `color`.
  */
-export function substitutePlaceholderColor(entry: XmlElement, color: XmlElement | null): XmlElement {
+function substitutePlaceholderColor(entry: XmlElement, color: XmlElement | null): XmlElement {
   if (!color) return entry
   const children = entry.children.map(child => {
     if (child.kind !== 'element') return child

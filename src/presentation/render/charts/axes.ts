@@ -4,7 +4,9 @@ import {
   drawChartText,
   drawLine,
   element,
+  estimateWidth,
   type Point,
+  pointsToPx,
   rotation,
   textLook,
 } from './frame'
@@ -82,7 +84,8 @@ export function drawValueAxis(frame: ChartFrame, spec: ValueAxisSpec): string {
   const edge = edgeOf(frame, spec.orientation, spec.side)
   const place = vertical ? valueToY(frame, spec) : valueToX(frame, spec)
   const stated = spec.majorUnit ? tickValues(min, max, spec.majorUnit) : []
-  const ticks = stated.length ? stated : niceTicks(min, max)
+  const beyond = max + Math.abs(max - min) * 1e-9
+  const ticks = stated.length ? stated : niceTicks(min, max).filter(tick => tick <= beyond)
   const unit = spec.displayUnits && displayUnits[spec.displayUnits]
   const color = spec.lineColor ?? lineColor
   const look = axisTextLook(spec.labelStyle)
@@ -144,9 +147,31 @@ function drawUnitLabel(frame: ChartFrame, vertical: boolean, label: string): str
   return drawChartText(frame, x, y, attributes, label)
 }
 
+/** The labels of the categories, numbers where there are none; turned ones may be longer. */
+export function categoryLabels(categories: PointList<string>, count: number, turn: number): string[] {
+  const most = Math.abs(turn) >= 30 ? 28 : 14
+  return Array.from({ length: count }, (_, index) => {
+    const text = categories[index] ?? String(index + 1)
+    return text.length > most ? `${text.slice(0, most - 2)}…` : text
+  })
+}
+
+/** Labels that would hide each other are cut to their place. If little would be left, every n-th is shown. */
+function skipOf(labels: string[], band: number, size: number, isLying: boolean): number {
+  if (!isLying) return Math.max(1, Math.ceil(size / band))
+  const widest = labels.reduce((most, label) => Math.max(most, estimateWidth(label, size)), 0)
+  return widest > 2 * band ? Math.ceil(widest / band) : 1
+}
+
+function cutToWidth(text: string, room: number, size: number): string {
+  const width = estimateWidth(text, size)
+  if (width <= 1.15 * room) return text // the estimate is on the wide side
+  return `${text.slice(0, Math.max(1, Math.floor((text.length * 1.15 * room) / width) - 1))}…`
+}
+
 /** Draws the axis that names the categories; in bar charts it stands upright, the first category below. */
 export function drawCategoryAxis(frame: ChartFrame, spec: CategoryAxisSpec): string {
-  const { count, skip = 1, labelRotationDeg: turn = 0 } = spec
+  const { count, labelRotationDeg: turn = 0 } = spec
   const vertical = spec.orientation === 'vertical'
   const edge = edgeOf(frame, spec.orientation)
   const color = spec.lineColor ?? lineColor
@@ -154,12 +179,14 @@ export function drawCategoryAxis(frame: ChartFrame, spec: CategoryAxisSpec): str
   const length = vertical ? frame.plotH : frame.plotW
   const start = vertical ? frame.plotY : frame.plotX
   const band = length / count
-  const mostCharacters = Math.abs(turn) >= 30 ? 28 : 14
+  const size = pointsToPx(spec.labelStyle?.sizePt ?? 10)
+  const labels = categoryLabels(spec.labels, count, turn)
+  const isLying = !vertical && !turn
+  const skip = spec.skip ?? skipOf(labels, band, size, isLying)
 
   let markup = ''
   for (let index = 0; index < count; index += skip) {
-    const text = spec.labels[index] ?? String(index + 1)
-    const label = text.length > mostCharacters ? `${text.slice(0, mostCharacters - 2)}…` : text
+    const label = isLying ? cutToWidth(labels[index]!, skip * band, size) : labels[index]!
     const single = count === 1 // stands at the start of the plot, as its point does in a line chart
     const [x, y] = vertical
       ? [edge.at - 4, start + (count - 1 - index + 0.5) * band]
@@ -184,8 +211,8 @@ export function drawCategoryAxis(frame: ChartFrame, spec: CategoryAxisSpec): str
 }
 
 function categoryAnchor(align: LabelAlign | undefined, turn: number): string {
-  if (align) return { l: 'start', r: 'end', ctr: 'middle' }[align]
-  return turn > 0 ? 'end' : turn < 0 ? 'start' : 'middle'
+  if (align && !turn) return { l: 'start', r: 'end', ctr: 'middle' }[align]
+  return turn > 0 ? 'start' : turn < 0 ? 'end' : 'middle' // turned labels hang down from the axis
 }
 
 export function axisTextLook(style: ChartTextStyle | undefined): Attributes {

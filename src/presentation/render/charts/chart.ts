@@ -9,11 +9,11 @@ import {
   chartPalette,
   drawChartText,
   element,
-  layoutChartFrame,
   paletteColor,
   rotation,
   textLook,
 } from './frame'
+import { type Box, layoutChartFrame } from './layout'
 import { drawLegend, type LegendEntry } from './legend'
 import { drawLineChart } from './lines'
 import { hasOwnMarker } from './markers'
@@ -58,7 +58,7 @@ export function renderChart(
 /** Draws a chart into a box in px. */
 export function drawChart(
   source: ChartModel,
-  box: { x: number; y: number; w: number; h: number },
+  box: Box,
   themeColors: ThemeColors | null,
   reflected = false,
 ): string | null {
@@ -106,7 +106,7 @@ export function drawChart(
     frame,
     model.valueAxisTitle,
     model.valueAxisTitleStyle,
-    plotX - 26,
+    frame.valueTitleX,
     plotY + plotH / 2,
     model.valueAxisTitleRotationDeg ?? -90,
   )
@@ -115,7 +115,7 @@ export function drawChart(
     model.categoryAxisTitle,
     model.categoryAxisTitleStyle,
     plotX + plotW / 2,
-    plotY + plotH + 28,
+    frame.categoryTitleY,
     model.categoryAxisTitleRotationDeg,
   )
   markup += series

@@ -1,6 +1,6 @@
 import type { ThemeColors } from '../../model/color/theme'
 import { attr, escapeSvgText, formatPx, normalizeHexColor } from '../svg-output'
-import type { ChartModel, ChartTextStyle } from './model'
+import type { ChartTextStyle } from './model'
 
 /** Where a chart and its parts stand on the slide, in px. */
 export interface ChartFrame {
@@ -16,6 +16,9 @@ export interface ChartFrame {
   titleY: number
   /** Centre line of a legend at the bottom. */
   legendY: number
+  /** Where the titles of the axes stand, beside and below the labels. */
+  valueTitleX: number
+  categoryTitleY: number
   /** The slide shows the frame mirrored, so every text is mirrored back. */
   reflected: boolean
 }
@@ -26,42 +29,6 @@ export type Attributes = Record<string, string | number | undefined>
 export type Point = [x: number, y: number]
 
 const defaultPalette = ['#5B9BD5', '#ED7D31', '#A5A5A5', '#FFC000', '#4472C4', '#70AD47']
-const margin = 8
-const legendBandHeight = 18
-const valueLabelRoom = 32
-const categoryLabelRoom = 18
-
-/** Lays out a chart whose frame is given in px. */
-export function layoutChartFrame(
-  model: ChartModel,
-  box: { x: number; y: number; w: number; h: number },
-  hasAxes: boolean,
-  reflected: boolean,
-): ChartFrame {
-  const { x, y, w, h } = box
-  const titleSize = pointsToPx(model.titleStyle?.sizePt ?? 13)
-  const titleBand = model.title && !model.titleOverlay ? Math.round(titleSize * 2.4) : 0
-  const legendBand = model.legend && !model.legend.overlay ? legendBandHeight : 0
-  const left = hasAxes ? valueLabelRoom : 0
-  const bottom = hasAxes ? categoryLabelRoom : 0
-  const frame: ChartFrame = {
-    ...box,
-    plotX: x + margin + left,
-    plotY: y + titleBand + margin,
-    plotW: Math.max(0, w - 2 * margin - left),
-    plotH: Math.max(0, h - titleBand - legendBand - bottom - 2 * margin),
-    titleY: model.titleOverlay ? y + 14 : y + margin + titleSize * 0.7,
-    legendY: model.legend?.overlay ? y + h - legendBandHeight : y + h - legendBand / 2,
-    reflected,
-  }
-  const layout = model.plotAreaLayout
-  if (layout?.target !== 'inner') return frame
-  const plotX = x + clamp(layout.x, 0, 1) * w
-  const plotY = y + clamp(layout.y, 0, 1) * h
-  const right = Math.min(x + w, x + (layout.x + layout.w) * w)
-  const lower = Math.min(y + h, y + (layout.y + layout.h) * h)
-  return { ...frame, plotX, plotY, plotW: Math.max(0, right - plotX), plotH: Math.max(0, lower - plotY) }
-}
 
 /** The theme's accents, in their order. */
 export function chartPalette(theme: ThemeColors | null): string[] {
@@ -152,4 +119,14 @@ export function formatPoint([x, y]: Point): string {
 
 export function clamp(value: number, low: number, high: number): number {
   return Math.min(high, Math.max(low, value))
+}
+
+const wideCharacter =
+  /[\u1100-\u115f\u2e80-\u303e\u3041-\u9fff\ua000-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe30-\ufe4f\uff00-\uff60\uffe0-\uffe6]/
+
+/** About how wide a chart text is; nothing measures it. */
+export function estimateWidth(text: string, size: number): number {
+  let width = 0
+  for (const character of text) width += wideCharacter.test(character) ? 1 : 0.55
+  return width * size
 }

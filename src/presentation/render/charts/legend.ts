@@ -1,4 +1,4 @@
-import { type ChartFrame, drawChartText, element, pointsToPx, textLook } from './frame'
+import { type ChartFrame, drawChartText, element, estimateWidth, pointsToPx, textLook } from './frame'
 import { drawMarkers } from './markers'
 import type { ChartSeries, LegendSettings } from './model'
 
@@ -18,7 +18,7 @@ export function drawLegend(frame: ChartFrame, settings: LegendSettings, entries:
   if (!entries.length) return ''
   const sizePt = settings.textStyle?.sizePt ?? 11
   const texts = entries.map((entry, index) => entry.text ?? `Series ${index + 1}`)
-  const widths = texts.map(text => estimateLabelWidth(text, pointsToPx(sizePt)))
+  const widths = texts.map(text => estimateWidth(text, pointsToPx(sizePt)))
   const { position, textStyle } = settings
   let markup = ''
 
@@ -58,13 +58,4 @@ function drawKey({ color, markerOf }: LegendEntry, index: number, x: number, y: 
     return drawMarkers(markerOf, index, color, [[x + half, y + half]], half)
   }
   return element('rect', { x, y, width: keySize, height: keySize, fill: color })
-}
-
-const wideCharacter =
-  /[\u1100-\u115f\u2e80-\u303e\u3041-\u9fff\ua000-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe30-\ufe4f\uff00-\uff60\uffe0-\uffe6]/
-
-function estimateLabelWidth(text: string, size: number): number {
-  let width = 0
-  for (const character of text) width += wideCharacter.test(character) ? 1 : 0.55
-  return width * size
 }

@@ -155,9 +155,10 @@ export function richTextParagraphs(rich: XmlElement): string[] {
   )
 }
 
+/** Degrees. Chart texts turn by a quarter at most; PowerPoint writes -1000 degrees to leave it to the program. */
 export function textRotation(container: MaybeElement): number | undefined {
-  const angle = integer(attribute(findDmlChild(container, 'bodyPr'), 'rot'))
-  return angle === undefined ? undefined : angle / 60000
+  const degrees = (integer(attribute(findDmlChild(container, 'bodyPr'), 'rot')) ?? Number.NaN) / 60000
+  return Math.abs(degrees) <= 90 ? degrees : undefined
 }
 
 /** The lists that a chart part carries along from its workbook. One reader counts for the whole chart. */

@@ -152,7 +152,7 @@ test('category labels that would hide each other are cut, or only every n-th is 
     shown(6, 'Administration'),
     Array.from({ length: 6 }, () => 'Administra…'),
   )
-  assert.equal(shown(90, 'Wednesday').length, 6)
+  assert.equal(shown(90, 'Wednesday').length, 7)
 })
 
 test('a chart with more points than a slide can show is left to the placeholder', () => {

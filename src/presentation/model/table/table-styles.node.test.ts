@@ -149,7 +149,7 @@ test('merged cells keep their places, and the grid may have more columns than th
     { hMerge: true, vMerge: false },
     { hMerge: false, vMerge: false },
   ])
-  expect(getCellParagraphs(cells[0]![2]!)).toMatchObject([{ align: null, elements: [{ text: 'c' }] }])
+  expect(getCellParagraphs(cells[0]![2]!)).toMatchObject([{ elements: [{ text: 'c' }] }])
 })
 
 test('only the 74 built-in ids are known, in braces and in any case', () => {

@@ -14,16 +14,8 @@ import {
 } from '../package/xml-tree'
 import { type GradientSpec, readGradientFill } from '../shape/fills'
 import { resolveStyleMatrixRef } from '../shape/style-matrix'
-import { alignmentNames, type TextAlign } from '../text/paragraph-format'
 import { type RunEntry, type RunFormat, readRunEntries } from '../text/run-format'
-import {
-  getEndParagraphFormat,
-  getParagraphs,
-  getTextBodyOf,
-  getTextItems,
-  imagesOf,
-  linkOf,
-} from '../text/text-bodies'
+import { getParagraphs, getTextBodyOf, getTextItems, imagesOf, linkOf } from '../text/text-bodies'
 import {
   mergeRunFormat,
   type RunSelector,
@@ -64,9 +56,7 @@ export interface TableBackground {
 export type CellEntry = RunEntry & { clickAction?: ClickAction; tooltip?: string }
 
 export interface CellParagraph {
-  align: TextAlign | null
   elements: CellEntry[]
-  endFormat: RunFormat | null
 }
 
 // Text
@@ -77,9 +67,7 @@ export function getCellParagraphs(cell: CellHandle): CellParagraph[] {
   return (body ? getParagraphs(body) : []).map(paragraph => {
     const items = getTextItems(paragraph)
     return {
-      align: alignmentNames.get(getAttr(findDmlChild(paragraph, 'pPr'), 'algn')) ?? null,
       elements: readRunEntries(paragraph).map((entry, index) => withLink(entry, cell, items[index]!)),
-      endFormat: getEndParagraphFormat(paragraph),
     }
   })
 }
@@ -105,7 +93,7 @@ export function getCellRunFormatEffective(
   return context.fonts ? withThemeFonts(format, context.fonts, 'cell') : format
 }
 
-export function getCellTextStyle(presentation: PresentationHandle, cell: CellHandle): RunFormat {
+function getCellTextStyle(presentation: PresentationHandle, cell: CellHandle): RunFormat {
   const context = getThemeContext(cell.table.slide)
   const format: RunFormat = {}
   for (const part of getCellStyleParts(presentation, cell)) {
@@ -182,7 +170,7 @@ function getDeckTableStyles(deck: Package): DeckTableStyles | null {
 const styleKey = (id: string | null) => id?.trim().toUpperCase() || null
 
 /** The `a:tblStyle` that a table names, or the deck's default; the deck's own styles before the built-in ones. */
-export function getTableStyle({ package: deck }: PresentationHandle, frame: ShapeHandle): XmlElement | null {
+function getTableStyle({ package: deck }: PresentationHandle, frame: ShapeHandle): XmlElement | null {
   const own = getDeckTableStyles(deck)
   const id = styleKey(getTableStyleId(frame)) ?? own?.defaultId
   return id ? (own?.styles.get(id) ?? getBuiltinTableStyle(id)) : null

@@ -3,7 +3,6 @@ import { elementText, findDmlChild, findDmlChildren, getAttr, type XmlElement } 
 import { readShape3d, type Shape3d } from '../shape/shape-3d'
 import {
   readAnchor,
-  readInsets,
   readVerticalText,
   type TextAnchor,
   type TextInsets,
@@ -98,8 +97,11 @@ const cellProperties = (cell: CellHandle) => findDmlChild(cell.element, 'tcPr')
 export const getCellAnchor = (cell: CellHandle): TextAnchor | null => readAnchor(cellProperties(cell))
 export const getCellTextVert = (cell: CellHandle): VerticalText | null =>
   readVerticalText(cellProperties(cell))
-export const getCellMargins = (cell: CellHandle): TextInsets =>
-  readInsets(cellProperties(cell), 'marL', 'marT', 'marR', 'marB')
+
+export function getCellMargins(cell: CellHandle): TextInsets {
+  const margin = (name: string) => parseIntOrNull(getAttr(cellProperties(cell), name))
+  return { left: margin('marL'), top: margin('marT'), right: margin('marR'), bottom: margin('marB') }
+}
 
 export function getCellText3d(cell: CellHandle): Shape3d | null {
   const properties = findDmlChild(findDmlChild(cell.element, 'txBody'), 'bodyPr')

@@ -125,10 +125,7 @@ export function readParagraphProperties(element: XmlElement): StatedParagraphPro
 }
 
 /** The spacing in the child of that name, or null. */
-export function readSpacing(
-  element: XmlElement | null,
-  name: 'lnSpc' | 'spcBef' | 'spcAft',
-): TextSpacing | null {
+function readSpacing(element: XmlElement | null, name: 'lnSpc' | 'spcBef' | 'spcAft'): TextSpacing | null {
   const spacing = findDmlChild(element, name)
   const percent = findDmlChild(spacing, 'spcPct')
   const value = percent ? readPercentAttr(percent, 'val', null) : readPoints(findDmlChild(spacing, 'spcPts'))
@@ -136,7 +133,7 @@ export function readSpacing(
 }
 
 /** The bullet that a child of the paragraph's properties asks for; null for any other child. */
-export function readBullet(child: XmlElement): Bullet | null {
+function readBullet(child: XmlElement): Bullet | null {
   switch (child.name.localName) {
     case 'buNone':
       return 'none'

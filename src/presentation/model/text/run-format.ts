@@ -1,10 +1,4 @@
-import {
-  type ColorTransform,
-  colorTransformsField,
-  readColorAlpha,
-  readColorTransforms,
-  resolveColor,
-} from '../color/colors'
+import { readColorAlpha, resolveColor } from '../color/colors'
 import type { ThemeContext } from '../color/theme'
 import {
   dmlChildren,
@@ -16,14 +10,20 @@ import {
   getRelAttr,
   type XmlElement,
 } from '../package/xml-tree'
-import { readEffectList } from '../shape/effects'
-import type { GradientSpec, GradientStop } from '../shape/fills'
+import {
+  type Glow,
+  type InnerShadow,
+  type OuterShadow,
+  type Reflection,
+  readEffectList,
+} from '../shape/effects'
+import type { GradientSpec, GradientStop, PatternSpec } from '../shape/fills'
 import { isTrue, parseIntOrNull, readPercentAttr, readRectFractions } from '../values'
-import { isPatternPreset, luminanceShorthand } from '../vocabularies'
+import { isPatternPreset } from '../vocabularies'
 
 /**
  * Character properties. An absent field is one that nobody has set; null stands for a value of its own.
- * Colours are #RRGGBB, or the bare name of a theme slot where none could be resolved.
+ * Colours are #RRGGBB, or the bare name of a slot that the theme does not fill.
  */
 export interface RunFormat {
   /** Points. */
@@ -46,101 +46,46 @@ export interface RunFormat {
   cap?: 'none' | 'small' | 'all'
   highlight?: string
   color?: string
-  /** Only beside a colour that could not be resolved. */
-  colorTransforms?: ColorTransform[]
   textFill?: TextFill
   font?: string
   fontEastAsian?: string
   fontComplexScript?: string
   outline?: TextOutline
-  shadow?: TextShadow
-  innerShadow?: TextInnerShadow
-  glow?: TextGlow
-  reflection?: TextReflection
+  shadow?: TextEffect<OuterShadow>
+  innerShadow?: TextEffect<InnerShadow>
+  glow?: TextEffect<Glow>
+  reflection?: TextEffect<Reflection>
 }
 
 export type TextFill = TextGradient | TextPattern | { kind: 'none' } | { kind: 'image'; bytes?: Uint8Array }
-
 export type TextGradient = { kind: 'gradient' } & GradientSpec
-
-export interface TextPattern {
-  kind: 'pattern'
-  preset: string
-  foreground: string
-  background: string
-  foregroundTransforms?: ColorTransform[]
-  backgroundTransforms?: ColorTransform[]
-}
+export type TextPattern = { kind: 'pattern' } & PatternSpec
 
 export interface TextOutline {
   widthEmu?: number
   color?: string
-  colorTransforms?: ColorTransform[]
   fill?: TextGradient
 }
 
-export interface TextInnerShadow {
-  /** Empty when the file gives none. */
-  color: string
-  colorTransforms?: ColorTransform[]
-  opacity?: number
-  blurEmu: number
-  offsetEmu: number
-  angleDeg: number
-}
+/** A text's effects are those of a shape, but never turn with one. */
+type TextEffect<Effect> = Omit<Effect, 'kind' | 'rotateWithShape'>
 
-export interface TextShadow extends TextInnerShadow {
-  alignment?: string
-  rotateWithShape?: boolean
-  scaleX?: number
-  scaleY?: number
-  skewX?: number
-  skewY?: number
-}
-
-export interface TextGlow {
-  color: string
-  colorTransforms?: ColorTransform[]
-  opacity?: number
-  radiusEmu: number
-}
-
-export interface TextReflection {
-  blurEmu: number
-  offsetEmu: number
-  angleDeg: number
-  /** Where the reflection ends; `startOpacity` at the text. */
-  opacity?: number
-  startOpacity?: number
-  startPosition?: number
-  endPosition?: number
-  fadeDirection?: number
-  alignment?: string
-  rotateWithShape?: boolean
-  scaleX?: number
-  scaleY?: number
-  skewX?: number
-  skewY?: number
-}
-
-/** One item of a paragraph, with the format that it states itself. */
+/** One item of a paragraph. */
 export type RunEntry =
-  | { kind: 'r'; text: string; format: RunFormat | null }
-  | { kind: 'fld'; text: string; format: RunFormat | null; type: string | null }
-  | { kind: 'br'; format: RunFormat | null }
+  { kind: 'r'; text: string } | { kind: 'fld'; text: string; type: string | null } | { kind: 'br' }
 
 /** Finds the bytes of a picture by its relationship id. */
 export type ImageLoader = (id: string) => Uint8Array | null
 
-/** What one element of run properties says by itself. Without a context only its sRGB colours are #RRGGBB. */
-export function readRunFormat(element: XmlElement, context?: ThemeContext, images?: ImageLoader): RunFormat {
+/** What one element of run properties says by itself. */
+export function readRunFormat(element: XmlElement, context: ThemeContext, images?: ImageLoader): RunFormat {
   const format: RunFormat = {}
-  readCharacterAttributes(element, format)
-  if (element.children.length) readCharacterChildren(element, format, context, images)
+  readAttributes(element, format)
+  if (element.children.length) readChildren(element, format, context, images)
   return format
 }
 
-function readCharacterAttributes(element: XmlElement, format: RunFormat): void {
+function readAttributes(element: XmlElement, format: RunFormat): void {
   const integer = (name: string) => parseIntOrNull(getAttr(element, name))
   const flag = (name: string) => {
     const text = getAttr(element, name)
@@ -160,72 +105,47 @@ function readCharacterAttributes(element: XmlElement, format: RunFormat): void {
   if (cap === 'none' || cap === 'small' || cap === 'all') format.cap = cap
 }
 
-function readCharacterChildren(
+function readChildren(
   element: XmlElement,
   format: RunFormat,
-  context?: ThemeContext,
+  context: ThemeContext,
   images?: ImageLoader,
 ): void {
-  const highlight = findDmlChild(element, 'highlight')
-  const marked = highlight && readFillColorValue(highlight, context)
-  if (!context || marked?.startsWith('#')) set(format, 'highlight', marked)
-
-  const solid = findDmlChild(element, 'solidFill')
-  if (solid) Object.assign(format, readPaint(solid, context))
+  const child = (name: string) => findDmlChild(element, name)
+  const highlight = readFillColor(child('highlight'), context)
+  if (highlight?.startsWith('#')) format.highlight = highlight
+  set(format, 'color', readFillColor(child('solidFill'), context))
   set(format, 'textFill', readTextFill(element, context, images))
-
-  const underline = findDmlChild(findDmlChild(element, 'uFill'), 'solidFill')
-  if (findDmlChild(element, 'uFillTx')) format.underlineColor = null
-  else if (underline) set(format, 'underlineColor', readFillColorValue(underline, context))
+  if (child('uFillTx')) format.underlineColor = null
+  else set(format, 'underlineColor', readFillColor(findDmlChild(child('uFill'), 'solidFill'), context))
 
   // an empty typeface means that there is none for that script
-  set(format, 'font', getAttr(findDmlChild(element, 'latin'), 'typeface') || null)
-  set(format, 'fontEastAsian', getAttr(findDmlChild(element, 'ea'), 'typeface') || null)
-  set(format, 'fontComplexScript', getAttr(findDmlChild(element, 'cs'), 'typeface') || null)
+  set(format, 'font', getAttr(child('latin'), 'typeface') || null)
+  set(format, 'fontEastAsian', getAttr(child('ea'), 'typeface') || null)
+  set(format, 'fontComplexScript', getAttr(child('cs'), 'typeface') || null)
 
-  const outline = findDmlChild(element, 'ln')
+  const outline = child('ln')
   if (outline) format.outline = readOutline(outline, context)
-  const effects = findDmlChild(element, 'effectLst')
-  if (effects) Object.assign(format, readTextEffects(effects, context))
+  const effects = child('effectLst')
+  if (effects) readTextEffects(effects, format, context)
 }
 
 /** Sets a field unless the file gives no value for it. */
 function set<K extends keyof RunFormat>(format: RunFormat, field: K, value: RunFormat[K] | null): void {
-  if (value !== null && value !== undefined) format[field] = value
+  if (value !== null) format[field] = value
 }
 
 function lineKind(text: string | null, none: string, single: string): boolean | string | null {
   return text === none ? false : text === single ? true : text
 }
 
-/**
- * The colour of a fill: #RRGGBB, or the bare name of a theme slot that does not resolve. Without a context
- * nothing but sRGB colours and slot names can be told.
- */
-export function readFillColorValue(fill: XmlElement, context?: ThemeContext): string | null {
+function readFillColor(fill: XmlElement | null, { theme, colorMap }: ThemeContext): string | null {
   const color = firstDmlChild(fill)
-  if (!color) return null
-  const resolved = context && resolveColor(color, context.theme, context.colorMap)
-  if (resolved) return resolved
-  const value = getAttr(color, 'val')
-  if (color.name.localName === 'schemeClr') return value
-  return !context && color.name.localName === 'srgbClr' && value ? `#${value.toUpperCase()}` : null
+  const resolved = resolveColor(color, theme, colorMap)
+  return resolved ?? (color?.name.localName === 'schemeClr' ? getAttr(color, 'val') : null)
 }
 
-/** A fill's colour and, where it could not be resolved, the changes that it still needs. */
-function readPaint(fill: XmlElement, context?: ThemeContext): Pick<RunFormat, 'color' | 'colorTransforms'> {
-  const color = readFillColorValue(fill, context)
-  if (color === null) return {}
-  const transforms = context && color.startsWith('#') ? [] : colorTransformsOf(fill)
-  return transforms.length ? { color, colorTransforms: transforms } : { color }
-}
-
-function colorTransformsOf(fill: XmlElement): ColorTransform[] {
-  const color = firstDmlChild(fill)
-  return color ? readColorTransforms(color) : []
-}
-
-function readTextFill(element: XmlElement, context?: ThemeContext, images?: ImageLoader): TextFill | null {
+function readTextFill(element: XmlElement, context: ThemeContext, images?: ImageLoader): TextFill | null {
   const picture = findDmlChild(element, 'blipFill')
   if (picture) {
     const id = getRelAttr(findDmlChild(picture, 'blip'), 'embed')
@@ -233,134 +153,69 @@ function readTextFill(element: XmlElement, context?: ThemeContext, images?: Imag
     return bytes ? { kind: 'image', bytes } : { kind: 'image' }
   }
   if (findDmlChild(element, 'noFill')) return { kind: 'none' }
-  const pattern = findDmlChild(element, 'pattFill')
-  const gradient = findDmlChild(element, 'gradFill')
-  return (pattern && readTextPattern(pattern, context)) ?? (gradient && readTextGradient(gradient, context))
+  return (
+    readTextPattern(findDmlChild(element, 'pattFill'), context) ??
+    readTextGradient(findDmlChild(element, 'gradFill'), context)
+  )
 }
 
-export function readTextGradient(fill: XmlElement, context?: ThemeContext): TextGradient | null {
-  const stops = findDmlChildren(findDmlChild(fill, 'gsLst'), 'gs').flatMap(stop => readStop(stop, context))
+function readTextPattern(fill: XmlElement | null, context: ThemeContext): TextPattern | null {
+  const preset = getAttr(fill, 'prst')
+  const foreground = readFillColor(findDmlChild(fill, 'fgClr'), context)
+  const background = readFillColor(findDmlChild(fill, 'bgClr'), context)
+  if (!isPatternPreset(preset) || !foreground || !background) return null
+  return { kind: 'pattern', preset, foreground, background }
+}
+
+/** Text keeps the places of its stops as fractions or per cent, which shapes do not. */
+function readTextGradient(fill: XmlElement | null, context: ThemeContext): TextGradient | null {
+  const stops = findDmlChildren(findDmlChild(fill, 'gsLst'), 'gs').flatMap((stop): GradientStop[] => {
+    const offset = readPercentAttr(stop, 'pos', null)
+    const color = readFillColor(stop, context)
+    const opacity = readColorAlpha(firstDmlChild(stop))
+    if (offset === null || color === null) return []
+    return [opacity === null ? { offset, color } : { offset, color, opacity }]
+  })
   if (!stops.length) return null
-  const linear = findDmlChild(fill, 'lin')
   const around = findDmlChild(fill, 'path')
   const path = getAttr(around ?? fill, 'path')
-  const turns = getAttr(fill, 'rotWithShape')
-  const focus = readRectFractions(findDmlChild(around, 'fillToRect'))
-  const tileRect = readRectFractions(findDmlChild(fill, 'tileRect'))
   return {
     kind: 'gradient',
     stops,
-    angleDeg: (parseIntOrNull(getAttr(linear, 'ang')) ?? 0) / 60000,
-    ...(linear && { scaled: isTrue(getAttr(linear, 'scaled')) }),
-    ...(turns !== null && { rotateWithShape: turns !== '0' && turns !== 'false' }),
-    ...((path === 'circle' || path === 'rect' || path === 'shape') && { path }),
-    ...(focus && { focus }),
-    ...(tileRect && { tileRect }),
+    angleDeg: (parseIntOrNull(getAttr(findDmlChild(fill, 'lin'), 'ang')) ?? 0) / 60000,
+    path: path === 'circle' || path === 'rect' || path === 'shape' ? path : undefined,
+    focus: readRectFractions(findDmlChild(around, 'fillToRect')),
+    tileRect: readRectFractions(findDmlChild(fill, 'tileRect')),
   }
 }
 
-function readStop(stop: XmlElement, context?: ThemeContext): GradientStop[] {
-  const offset = readPercentAttr(stop, 'pos', null)
-  const element = firstDmlChild(stop)
-  const color = readFillColorValue(stop, context)
-  if (offset === null || !element || color === null) return []
-  const colorTransforms = readColorTransforms(element)
-  const opacity = readColorAlpha(element)
-  const brightness = luminanceShorthand(colorTransforms)
-  return [
-    {
-      offset,
-      color,
-      ...(colorTransforms.length && { colorTransforms }),
-      ...(opacity !== null && { opacity }),
-      ...(brightness !== undefined && { brightness }),
-      ...(context && color.startsWith('#') && { resolvedColor: color }),
-    },
-  ]
-}
-
-export function readTextPattern(fill: XmlElement, context?: ThemeContext): TextPattern | null {
-  const preset = getAttr(fill, 'prst')
-  const front = findDmlChild(fill, 'fgClr')
-  const back = findDmlChild(fill, 'bgClr')
-  const foreground = front && readFillColorValue(front, context)
-  const background = back && readFillColorValue(back, context)
-  if (!isPatternPreset(preset) || !foreground || !background) return null
-  const foregroundTransforms = colorTransformsOf(front)
-  const backgroundTransforms = colorTransformsOf(back)
-  return {
-    kind: 'pattern',
-    preset,
-    foreground,
-    background,
-    ...(foregroundTransforms.length && { foregroundTransforms }),
-    ...(backgroundTransforms.length && { backgroundTransforms }),
-  }
-}
-
-function readOutline(line: XmlElement, context?: ThemeContext): TextOutline {
+function readOutline(line: XmlElement, context: ThemeContext): TextOutline {
   const widthEmu = parseIntOrNull(getAttr(line, 'w'))
-  const solid = findDmlChild(line, 'solidFill')
-  const gradient = findDmlChild(line, 'gradFill')
-  const fill = gradient && readTextGradient(gradient, context)
-  return {
-    ...(widthEmu !== null && { widthEmu }),
-    ...(solid && readPaint(solid, context)),
-    ...(fill && { fill }),
-  }
+  const color = readFillColor(findDmlChild(line, 'solidFill'), context)
+  const fill = readTextGradient(findDmlChild(line, 'gradFill'), context)
+  return { ...(widthEmu !== null && { widthEmu }), ...(color !== null && { color }), ...(fill && { fill }) }
 }
 
-type TextEffects = Pick<RunFormat, 'shadow' | 'innerShadow' | 'glow' | 'reflection'>
-
-function readTextEffects(list: XmlElement, context?: ThemeContext): TextEffects {
-  const effects: TextEffects = {}
-  for (const effect of readEffectList(list, context?.theme ?? null, context?.colorMap ?? null)) {
-    switch (effect.kind) {
-      case 'outerShdw': {
-        const { kind, distEmu: offsetEmu, ...shadow } = effect
-        effects.shadow = { ...shadow, offsetEmu, ...readEffectPaint(list, kind, context) }
-        break
-      }
-      case 'innerShdw': {
-        const { kind, distEmu: offsetEmu, ...shadow } = effect
-        effects.innerShadow = { ...shadow, offsetEmu, ...readEffectPaint(list, kind, context) }
-        break
-      }
-      case 'glow': {
-        const { kind, ...glow } = effect
-        effects.glow = { ...glow, ...readEffectPaint(list, kind, context) }
-        break
-      }
-      case 'reflection': {
-        const { kind: _, distEmu: offsetEmu, ...reflection } = effect
-        effects.reflection = { ...reflection, offsetEmu }
-        break
-      }
-    }
+function readTextEffects(list: XmlElement, format: RunFormat, { theme, colorMap }: ThemeContext): void {
+  for (const effect of readEffectList(list, theme, colorMap)) {
+    if (effect.kind === 'outerShdw') format.shadow = effect
+    else if (effect.kind === 'innerShdw') format.innerShadow = effect
+    else if (effect.kind === 'glow') format.glow = effect
+    else if (effect.kind === 'reflection') format.reflection = effect
   }
-  return effects
-}
-
-/** The effect's colour as that of a text: where it does not resolve, the slot and what it still needs. */
-function readEffectPaint(list: XmlElement, kind: string, context?: ThemeContext): Partial<TextGlow> {
-  const element = findDmlChild(list, kind)
-  const color = element && readFillColorValue(element, context)
-  return color ? { color, ...colorTransformsField(element, context) } : {}
 }
 
 /** A paragraph's runs, fields and breaks in order. */
 export function readRunEntries(paragraph: XmlElement): RunEntry[] {
   return dmlChildren(paragraph).flatMap((item): RunEntry[] => {
-    const properties = findDmlChild(item, 'rPr')
-    const format = properties && readRunFormat(properties)
     const text = elementText(findDmlChild(item, 't'))
     switch (item.name.localName) {
       case 'r':
-        return [{ kind: 'r', text, format }]
+        return [{ kind: 'r', text }]
       case 'fld':
-        return [{ kind: 'fld', text, format, type: getAttr(item, 'type') }]
+        return [{ kind: 'fld', text, type: getAttr(item, 'type') }]
       case 'br':
-        return [{ kind: 'br', format }]
+        return [{ kind: 'br' }]
       default:
         return []
     }

@@ -1,13 +1,10 @@
 import { expect, test } from 'vitest'
 import { openTestSlide, testShape } from '../../test-deck'
-import type { Bullet } from './paragraph-format'
 import {
-  getBulletStyle,
   getParagraphCount,
-  getParagraphLevel,
   getParagraphRuns,
   getPictureBulletBytes,
-  getRunHyperlink,
+  getRunClickAction,
   getRunLanguages,
   getRunTooltip,
   hasPictureBullet,
@@ -15,20 +12,6 @@ import {
 
 const shapeWith = (paragraphs: string) =>
   openTestSlide(testShape({ text: `<a:bodyPr/>${paragraphs}` })).shapes[0]!
-
-test('every numbered bullet has its scheme, and its start where that is not 1', () => {
-  const cases: [markup: string, bullet: Bullet | null][] = [
-    ['<a:buNone/>', 'none'],
-    ['<a:buChar char="•"/>', 'bullet'],
-    ['<a:buChar char="–"/>', { char: '–' }],
-    ['<a:buAutoNum type="arabicPeriod"/>', { autoNum: 'arabicPeriod' }],
-    ['<a:buAutoNum type="romanUcPeriod" startAt="4"/>', { autoNum: 'romanUcPeriod', startAt: 4 }],
-    ['<a:buAutoNum type="arabicPeriod" startAt="40000"/>', { autoNum: 'arabicPeriod' }],
-    ['<a:buAutoNum/>', null],
-  ]
-  const shape = shapeWith(cases.map(([markup]) => `<a:p><a:pPr>${markup}</a:pPr></a:p>`).join(''))
-  expect(cases.map((_, index) => getBulletStyle(shape, index))).toEqual(cases.map(([, bullet]) => bullet))
-})
 
 test('runs are counted apart from fields and breaks, and a wrong place is named', () => {
   const shape = shapeWith(`<a:p><a:r><a:rPr lang="de-DE"/><a:t>1</a:t></a:r><a:br/>
@@ -48,26 +31,10 @@ test('runs are counted apart from fields and breaks, and a wrong place is named'
   expect(() => getParagraphCount(shapes[1]!)).toThrow('picture is not text-bearing')
 })
 
-test('a range selects the paragraphs that it touches and never splits a character', () => {
-  const shape = shapeWith(
-    ['abc', '😀', 'z']
-      .map((text, level) => `<a:p><a:pPr lvl="${level}"/><a:r><a:t>${text}</a:t></a:r></a:p>`)
-      .join(''),
-  )
-  const cases: [start: number, end: number, levels: number[]][] = [
-    [3, 3, [0]],
-    [4, 4, [1]],
-    [0, 6, [0, 1]],
-    [4, 8, [1, 2]],
-  ]
-  for (const [start, end, levels] of cases) expect(getParagraphLevel(shape, { start, end })).toEqual(levels)
-  expect(() => getParagraphLevel(shape, { start: 0, end: 5 })).toThrow('valid UTF-16 boundaries')
-})
-
-test('links lead out of the deck only, pictures of bullets come from within', () => {
+test('links lead out of the deck or to its slides, and bullets may be pictures', () => {
   const bytes = new Uint8Array([1, 2, 3])
   const link = (id: string) =>
-    `<a:r><a:rPr><a:hlinkClick r:id="${id}" tooltip="${id}"/></a:rPr><a:t>x</a:t></a:r>`
+    `<a:r><a:rPr><a:hlinkClick r:id="${id}" tooltip="${id}" ${id === 'jump' ? 'action="ppaction://hlinksldjump"' : ''}/></a:rPr><a:t>x</a:t></a:r>`
   const { shapes } = openTestSlide(
     {
       shapes: testShape({
@@ -83,7 +50,11 @@ test('links lead out of the deck only, pictures of bullets come from within', ()
     { parts: { '/ppt/media/dot.png': ['image/png', bytes] } },
   )
   const shape = shapes[0]!
-  expect([0, 1, 2].map(run => getRunHyperlink(shape, 0, run))).toEqual(['https://example.org', null, null])
+  expect([0, 1, 2].map(run => getRunClickAction(shape, 0, run))).toMatchObject([
+    { kind: 'url', url: 'https://example.org' },
+    { kind: 'slide' },
+    null,
+  ])
   expect(getRunTooltip(shape, 0, 1)).toBe('jump')
   expect(hasPictureBullet(shape, 0)).toBe(true)
   expect(getPictureBulletBytes(shape, 0)).toEqual(bytes)

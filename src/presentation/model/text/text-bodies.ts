@@ -1,16 +1,12 @@
-import { resolveColor } from '../color/colors'
-import { getThemeContext } from '../color/theme'
 import { readClickAction } from '../deck/click-actions'
 import {
   type CellHandle,
   type ClickAction,
   isCellHandle,
-  type PresentationHandle,
   type ShapeHandle,
   type SlideHandle,
 } from '../deck/handles'
-import { findNonVisual, paragraphPlainText, textBodyPlainText } from '../deck/shape-tree'
-import { RelationshipType } from '../package/namespaces'
+import { findNonVisual } from '../deck/shape-tree'
 import { loadRelatedBytes } from '../package/package'
 import {
   dmlChildren,
@@ -22,9 +18,7 @@ import {
   type XmlElement,
 } from '../package/xml-tree'
 import { parseIntOrNull } from '../values'
-import { checkTextAlign, type TextAlign } from '../vocabularies'
-import { type Bullet, readBullet, readBulletDetail, readSpacing, type TextSpacing } from './paragraph-format'
-import { type RunEntry, type RunFormat, readRunEntries, readRunFormat } from './run-format'
+import { type RunEntry, readRunEntries } from './run-format'
 
 /** What holds paragraphs. */
 export type TextHolder = ShapeHandle | CellHandle
@@ -51,25 +45,6 @@ export interface TextColumns {
 export interface AutoFitParams {
   fontScale: number
   lnSpcReduction: number
-}
-
-export interface ParagraphIndents {
-  leftEmu: number | null
-  rightEmu: number | null
-  firstLineEmu: number | null
-}
-
-export interface BulletFormat {
-  color: string | null
-  sizePct: number | null
-  sizePts: number | null
-  font: string | null
-}
-
-/** A stretch of a text body, in UTF-16 units; a line feed stands between its paragraphs. */
-export interface TextRange {
-  start: number
-  end: number
 }
 
 // Finding text
@@ -133,30 +108,6 @@ export function itemAt(paragraph: XmlElement, index: number, kind: TextItem, pla
   throw new RangeError(`run index ${place} out of range in paragraph ${index} (have ${items.length})`)
 }
 
-/** One paragraph, or all that a range touches; an empty range touches those that it stands in or beside. */
-export function selectParagraphs(holder: TextHolder, selector: number | TextRange): XmlElement[] {
-  if (typeof selector === 'number') return [getParagraph(holder, selector)]
-  const body = getTextBodyOf(holder)
-  checkUtf16Range(textBodyPlainText(body), selector, 'paragraph level')
-  const { start, end } = selector
-  let offset = 0
-  return getParagraphs(body).filter(paragraph => {
-    const from = offset
-    const to = from + paragraphPlainText(paragraph).length
-    offset = to + 1
-    return start === end ? from <= start && start <= to : start < to + 1 && end > from
-  })
-}
-
-export function checkUtf16Range(text: string, { start, end }: TextRange, label: string): void {
-  const between = (index: number) =>
-    /[\uD800-\uDBFF]/.test(text.charAt(index - 1)) && /[\uDC00-\uDFFF]/.test(text.charAt(index))
-  const whole = Number.isInteger(start) && Number.isInteger(end)
-  if (!whole || start < 0 || end < start || end > text.length || between(start) || between(end)) {
-    throw new RangeError(`${label}: range must contain valid UTF-16 boundaries within the text`)
-  }
-}
-
 // Paragraphs, by what they state themselves
 
 const propertiesOf = (holder: TextHolder, index: number) => findDmlChild(getParagraph(holder, index), 'pPr')
@@ -169,52 +120,8 @@ export function getParagraphCount(shape: ShapeHandle): number {
 export const getParagraphRuns = (holder: TextHolder, index: number): RunEntry[] =>
   readRunEntries(getParagraph(holder, index))
 
-/** As the file writes it: "l", "ctr"… */
-export const getParagraphAlignment = (holder: TextHolder, index: number): TextAlign | null =>
-  checkTextAlign(getAttr(propertiesOf(holder, index), 'algn'))
-
-export function getParagraphLevel(holder: TextHolder, selector: number): number
-export function getParagraphLevel(holder: TextHolder, selector: TextRange): number[]
-export function getParagraphLevel(holder: TextHolder, selector: number | TextRange): number | number[] {
-  const levels = selectParagraphs(holder, selector).map(levelOf)
-  return typeof selector === 'number' ? levels[0]! : levels
-}
-
 export const levelOf = (paragraph: XmlElement) =>
   parseIntOrNull(getAttr(findDmlChild(paragraph, 'pPr'), 'lvl')) ?? 0
-
-export function getParagraphIndents(holder: TextHolder, index: number): ParagraphIndents {
-  const properties = propertiesOf(holder, index)
-  const length = (name: string) => parseIntOrNull(getAttr(properties, name))
-  return { leftEmu: length('marL'), rightEmu: length('marR'), firstLineEmu: length('indent') }
-}
-
-export function getParagraphSpacing(
-  holder: TextHolder,
-  index: number,
-): { before: TextSpacing | null; after: TextSpacing | null } {
-  const properties = propertiesOf(holder, index)
-  return { before: readSpacing(properties, 'spcBef'), after: readSpacing(properties, 'spcAft') }
-}
-
-export function getBulletStyle(holder: TextHolder, index: number): Bullet | null {
-  for (const child of dmlChildren(propertiesOf(holder, index))) {
-    const bullet = readBullet(child)
-    if (bullet) return bullet
-  }
-  return null
-}
-
-export function getBulletFormat(
-  _presentation: PresentationHandle,
-  holder: TextHolder,
-  index: number,
-): BulletFormat {
-  const { theme, colorMap } = getThemeContext(slideOf(holder))
-  const detail = readBulletDetail(propertiesOf(holder, index), color => resolveColor(color, theme, colorMap))
-  const { color = null, sizePct = null, sizePts = null, font = null } = detail
-  return { color, sizePct, sizePts, font }
-}
 
 const pictureBulletOf = (holder: TextHolder, index: number) =>
   findDmlChild(propertiesOf(holder, index), 'buBlip')
@@ -245,29 +152,11 @@ export function getTextItems(paragraph: XmlElement): XmlElement[] {
   )
 }
 
-export function getRunFormat(shape: ShapeHandle, index: number, run: number): RunFormat | null {
-  const properties = findDmlChild(getRun(shape, index, run), 'rPr')
-  return properties && readRunFormat(properties, undefined, imagesOf(shape))
-}
-
-export function getEndParagraphFormat(paragraph: XmlElement): RunFormat | null {
-  const properties = findDmlChild(paragraph, 'endParaRPr')
-  return properties && readRunFormat(properties)
-}
-
 /** The link of a run, field or break. */
 export const linkOf = (item: XmlElement) => findDmlChild(findDmlChild(item, 'rPr'), 'hlinkClick')
 
 export const getRunTooltip = (holder: TextHolder, index: number, run: number) =>
   getAttr(linkOf(getRun(holder, index, run)), 'tooltip')
-
-/** The address outside the deck to which a run leads, or null. */
-export function getRunHyperlink(shape: ShapeHandle, index: number, run: number): string | null {
-  const id = getRelAttr(linkOf(getRun(shape, index, run)), 'id')
-  if (id === null) return null
-  const link = shape.slide.package.getRels(shape.slide.partName)?.items.find(item => item.id === id)
-  return link?.type === RelationshipType.hyperlink && link.targetMode === 'External' ? link.target : null
-}
 
 export function getRunClickAction(shape: ShapeHandle, index: number, run: number): ClickAction | null {
   const link = linkOf(getRun(shape, index, run))
@@ -292,27 +181,11 @@ export const bodyPropertiesOf = (shapeElement: XmlElement) =>
   findDmlChild(findPmlChild(shapeElement, 'txBody'), 'bodyPr')
 
 export const getAutofit = (shape: ShapeHandle) => readAutofit(bodyPropertiesOf(shape.element))
-export const getAutofitParams = (shape: ShapeHandle) => readAutofitParams(bodyPropertiesOf(shape.element))
-export const getTextAnchor = (shape: ShapeHandle) => readAnchor(bodyPropertiesOf(shape.element))
-export const getTextVert = (shape: ShapeHandle) => readVerticalText(bodyPropertiesOf(shape.element))
 
 /** Degrees. */
 export function getTextRotation(shape: ShapeHandle): number | null {
   const rotation = parseIntOrNull(getAttr(bodyPropertiesOf(shape.element), 'rot'))
   return rotation === null ? null : rotation / 60000
-}
-
-export function getTextInsets(shape: ShapeHandle): TextInsets | null {
-  const properties = bodyPropertiesOf(shape.element)
-  return properties && readInsets(properties, 'lIns', 'tIns', 'rIns', 'bIns')
-}
-
-export function getTextColumns(shape: ShapeHandle): TextColumns | null {
-  const properties = bodyPropertiesOf(shape.element)
-  const count = parseIntOrNull(getAttr(properties, 'numCol'))
-  const gapEmu = parseIntOrNull(getAttr(properties, 'spcCol'))
-  if (count === null || count < 1) return null
-  return gapEmu === null ? { count } : { count, gapEmu }
 }
 
 const autofits = new Map<string, AutoFit>([
@@ -350,16 +223,4 @@ export const readAnchor = (element: XmlElement | null): TextAnchor | null =>
 export function readVerticalText(element: XmlElement | null): VerticalText | null {
   const value = getAttr(element, 'vert')
   return verticalTexts.find(kind => kind === value) ?? null
-}
-
-/** The four lengths stand under other names in shapes and in table cells. */
-export function readInsets(
-  element: XmlElement | null,
-  left: string,
-  top: string,
-  right: string,
-  bottom: string,
-): TextInsets {
-  const length = (name: string) => parseIntOrNull(getAttr(element, name))
-  return { left: length(left), top: length(top), right: length(right), bottom: length(bottom) }
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { openTestSlide, testShape } from '../../test-deck'
+import type { Bullet } from './paragraph-format'
 import {
   getBodyPropertiesEffective,
   getParagraphPropertiesEffective,
@@ -80,7 +81,7 @@ test('a gradient keeps the colour of a farther level away, and the other way rou
   expect(shaded?.color).toBeUndefined()
   expect(shaded?.textFill).toMatchObject({
     kind: 'gradient',
-    stops: [{ offset: 0.5, resolvedColor: '#FF0000' }],
+    stops: [{ offset: 0.5, color: '#FF0000' }],
   })
 })
 
@@ -102,6 +103,23 @@ test('spacing may be points or part of the font size, from any level', () => {
     lineSpacing: { kind: 'pct', value: 0.9 },
     spaceBefore: { kind: 'pct', value: 0.2 },
     spaceAfter: { kind: 'pts', value: 6 },
+  })
+})
+
+test('every numbered bullet has its scheme, and its start where that is not 1', () => {
+  const cases: [markup: string, bullet: Bullet | null][] = [
+    ['<a:buNone/>', 'none'],
+    ['<a:buChar char="•"/>', 'bullet'],
+    ['<a:buChar char="–"/>', { char: '–' }],
+    ['<a:buAutoNum type="arabicPeriod"/>', { autoNum: 'arabicPeriod' }],
+    ['<a:buAutoNum type="romanUcPeriod" startAt="4"/>', { autoNum: 'romanUcPeriod', startAt: 4 }],
+    ['<a:buAutoNum type="arabicPeriod" startAt="40000"/>', { autoNum: 'arabicPeriod' }],
+    ['<a:buAutoNum/>', null],
+  ]
+  const paragraphs = cases.map(([markup]) => `<a:p><a:pPr>${markup}</a:pPr></a:p>`)
+  const { presentation, shapes } = openTestSlide(testShape({ text: `<a:bodyPr/>${paragraphs.join('')}` }))
+  cases.forEach(([markup, bullet], index) => {
+    expect(getParagraphPropertiesEffective(presentation, shapes[0]!, index).bullet, markup).toEqual(bullet)
   })
 })
 

@@ -105,7 +105,7 @@ function selectItem(paragraph: XmlElement, index: number, selector: NonNullable<
 
 /** The nearer format with what it leaves open taken from the farther one. A colour or a fill closes both. */
 export function mergeRunFormat(nearer: RunFormat, farther: RunFormat): RunFormat {
-  const { color, colorTransforms, textFill, ...rest } = farther
+  const { color, textFill, ...rest } = farther
   const merged: RunFormat = { ...rest, ...nearer }
   if (nearer.color === undefined && nearer.textFill === undefined) {
     if (color !== undefined) merged.color = color
@@ -254,7 +254,7 @@ function integerIn(element: XmlElement, name: string, least: number, most: numbe
 
 // Placeholders and list styles
 
-export const hasPlaceholderProps = (shape: ShapeHandle) =>
+const hasPlaceholderProps = (shape: ShapeHandle) =>
   findPmlChild(findPmlChild(findPmlChild(shape.element, 'nvSpPr'), 'nvPr'), 'ph') !== null
 
 /** The list styles under a placeholder's own, nearest first; none for any other shape. */
@@ -278,10 +278,10 @@ function getMasterTextStyle(master: XmlElement | null, type: string | null): Xml
   return findPmlChild(styles, isBody ? 'bodyStyle' : 'otherStyle')
 }
 
-export function getListLevelProps(style: XmlElement | null, level: number): XmlElement | null {
+function getListLevelProps(style: XmlElement | null, level: number): XmlElement | null {
   const properties = findDmlChild(style, `lvl${Math.min(8, Math.max(0, level)) + 1}pPr`)
   return properties ?? (level === 0 ? findDmlChild(style, 'defPPr') : null)
 }
 
-export const getListLevelRunDefaults = (style: XmlElement | null, level: number) =>
+const getListLevelRunDefaults = (style: XmlElement | null, level: number) =>
   findDmlChild(getListLevelProps(style, level), 'defRPr')

@@ -29,8 +29,8 @@ function direction(angleDeg: number, distance: number): { dx: number; dy: number
   return { dx: Math.cos(radians(angleDeg)) * distance, dy: Math.sin(radians(angleDeg)) * distance }
 }
 
-function readShadow({ angleDeg = 45, offsetEmu = defaultOffsetEmu, blurEmu = defaultBlurEmu }) {
-  const distance = offsetEmu / emuPerPx
+function readShadow({ angleDeg = 45, distEmu = defaultOffsetEmu, blurEmu = defaultBlurEmu }) {
+  const distance = distEmu / emuPerPx
   return { distance, blur: deviation(blurEmu), ...direction(angleDeg, distance) }
 }
 
@@ -128,7 +128,7 @@ export function emitReflectionLayer(
       : ''
 
     const pivot = reflectionPivot(segment, x, baselineY, descent, alignment)
-    const { dx, dy } = direction(reflection.angleDeg, reflection.offsetEmu / emuPerPx)
+    const { dx, dy } = direction(reflection.angleDeg, reflection.distEmu / emuPerPx)
     const skew = skewX || skewY ? ` skewX(${formatCoord(skewX)}) skewY(${formatCoord(skewY)})` : ''
     const transform =
       `translate(${formatCoord(pivot.x + dx)} ${formatCoord(pivot.y + dy)})${skew}` +

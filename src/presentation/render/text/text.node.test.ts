@@ -152,7 +152,7 @@ test('what the deck says about letters reaches the picture, and nothing else doe
           ),
           run('wave', {
             underline: 'wavy',
-            shadow: { color: hostile, blurEmu: 0, offsetEmu: 0, angleDeg: 0 },
+            shadow: { color: hostile, blurEmu: 0, distEmu: 0, angleDeg: 0 },
           }),
           run('up', { baseline: 0.3, textFill: { kind: 'none' } }),
         ]),

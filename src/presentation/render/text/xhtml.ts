@@ -298,7 +298,7 @@ function textShadow({ glow, shadow }: RunFormat, theme: ThemeContext | null): st
   }
   if (shadow) {
     const angle = (shadow.angleDeg * Math.PI) / 180
-    const distance = shadow.offsetEmu / emuPerPx
+    const distance = shadow.distEmu / emuPerPx
     const color = toRgba(cssColor(shadow.color, theme, '#000000'), shadow.opacity)
     const offset = `${px(Math.cos(angle) * distance)} ${px(Math.sin(angle) * distance)}`
     shadows.push(`${offset} ${px(shadow.blurEmu / emuPerPx)} ${color}`)

@@ -7,7 +7,7 @@ import { Package, type Relationship } from './model/package/package'
 import { encodeUtf8 } from './platform'
 
 /** A slide, layout or master. A text alone is its shapes. The prefixes a, p, r and c are declared. */
-type TestSheet =
+export type TestSheet =
   | string
   | {
       shapes?: string

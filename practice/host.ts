@@ -1,10 +1,19 @@
-import type { ConnectorOptions, HostReply, HostRequest } from './connector/connector'
+import { endTurn } from './connector/agents/turn'
+import {
+  type ConnectorOptions,
+  createConnector,
+  type HostReply,
+  type HostRequest,
+} from './connector/connector'
+import { emit, rewind } from './connector/events'
+import { sendNext } from './connector/queue'
+import { type HostSession, pause, sessionOf, update, type World } from './connector/world'
 
 /** The connector as a test meets it: every fault can be made on purpose. A call reads 'POST /sessions/s1/queue'. */
 export interface PracticeHost {
   handle(request: HostRequest): Promise<HostReply>
   /** All requests that arrived. */
-  requests: { call: string; query: string; body: unknown }[]
+  requests: SeenRequest[]
   /** While true, no request arrives and none is answered. */
   offline: boolean
   /** Does what the calls ask, but keeps the replies until the returned function is called. */
@@ -15,14 +24,143 @@ export interface PracticeHost {
   fail(call: string, status: number, detail?: string, times?: number): void
   /** Does what the next such call asks; the reply gets lost on the way. */
   loseReply(call: string): void
-  /** Lets an event happen in a session. */
-  push(sid: string, method: string, payload?: object): void
   /** Waits until so many such calls have arrived since the start. */
   received(call: string, count?: number): Promise<void>
+  /** Lets an event happen in a session. */
+  push(sid: string, method: string, payload?: object): void
+  /** Ends the turn of a session that runs without a script. The next message in its queue begins another. */
+  endTurn(sid: string, status?: 'completed' | 'interrupted' | 'failed'): void
+  /** Takes an item and all later ones back, which begins a new revision of the history. */
+  rewind(sid: string, itemId: string): void
+  /** Forgets a session's events: whoever wants to read on must read the history again. */
+  forgetEvents(sid: string): void
   /** What the session's agent got and will get, in this order. */
   queuedTexts(sid: string): string[]
+  /** The record itself, for whatever else a test wants to see or change. */
+  session(sid: string): HostSession
+  /** Changes fields of a session's record, as any event may. */
+  change(sid: string, fields: Partial<HostSession['state']>): void
+  world: World
 }
 
-export function startHost(_options: ConnectorOptions = {}): PracticeHost {
-  throw new Error('not built yet')
+export interface SeenRequest {
+  call: string
+  query: URLSearchParams
+  // biome-ignore lint/suspicious/noExplicitAny: a test knows the body it looks at
+  body: any
+}
+
+interface Fault {
+  call: string
+  times: number
+  /** Comes before the host does anything. */
+  refusal?: HostReply
+  /** Comes after it: settles when the reply may go. */
+  reply?(signal?: AbortSignal): Promise<void>
+}
+
+/** What a browser says when there is no way to the host. */
+const unreachable = () => new TypeError('Failed to fetch')
+
+/** A host of a test's own. Its agents work a hundred times faster than life, and its ids count up. */
+export function startHost(options: ConnectorOptions = {}): PracticeHost {
+  const counts = new Map<string, number>()
+  const id = (kind: string) => {
+    counts.set(kind, (counts.get(kind) ?? 0) + 1)
+    return `${kind}-${counts.get(kind)}`
+  }
+  const connector = createConnector({ speed: 100, id, ...options })
+  const { world } = connector
+  const faults: Fault[] = []
+  const requests: SeenRequest[] = []
+  const arrivals = new Set<() => void>()
+  const session = (sid: string) => sessionOf(world, sid)
+
+  function nextFault(call: string): Fault | undefined {
+    const fault = faults.find(fault => fault.call === call && fault.times > 0)
+    if (fault) fault.times--
+    return fault
+  }
+
+  const host: PracticeHost = {
+    world,
+    requests,
+    offline: false,
+    session,
+
+    async handle(request) {
+      if (host.offline) throw unreachable()
+      const [path, query] = request.path.split('?')
+      const call = `${request.method} ${path}`
+      const fault = nextFault(call)
+      requests.push({ call, query: new URLSearchParams(query), body: request.body })
+      for (const arrived of arrivals) arrived()
+      if (fault?.refusal) return fault.refusal
+      const reply = await connector.handle(request)
+      await fault?.reply?.(request.signal)
+      if (host.offline) throw unreachable()
+      return reply
+    },
+
+    hold(call) {
+      let release = () => {}
+      const released = new Promise<void>(resolve => {
+        release = resolve
+      })
+      const fault: Fault = { call, times: Number.POSITIVE_INFINITY, reply: () => released }
+      faults.push(fault)
+      return () => {
+        fault.times = 0
+        release()
+      }
+    },
+    delay(call, ms) {
+      faults.push({ call, times: 1, reply: signal => pause(ms, signal) })
+    },
+    fail(call, status, detail, times = 1) {
+      faults.push({ call, times, refusal: { status, body: { detail } } })
+    },
+    loseReply(call) {
+      faults.push({ call, times: 1, reply: () => Promise.reject(unreachable()) })
+    },
+
+    received(call, count = 1) {
+      return new Promise(resolve => {
+        const look = () => {
+          if (requests.filter(request => request.call === call).length < count) return
+          arrivals.delete(look)
+          resolve()
+        }
+        arrivals.add(look)
+        look()
+      })
+    },
+
+    push(sid, method, payload) {
+      emit(world, session(sid), method, payload)
+      sendNext(world, session(sid))
+    },
+    endTurn(sid, status = 'completed') {
+      endTurn(world, session(sid), session(sid).state.turn_id, { status })
+    },
+    rewind(sid, itemId) {
+      rewind(world, session(sid), itemId)
+    },
+    forgetEvents(sid) {
+      const { seq } = session(sid)
+      Object.assign(session(sid), { events: [], forgotten: seq })
+    },
+    change(sid, fields) {
+      update(session(sid), fields)
+    },
+    queuedTexts(sid) {
+      const { events, messages, queue } = session(sid)
+      const sent = events.filter(({ method }) => method === 'queue/sent')
+      return [
+        ...sent.map(({ payload }) => messages.get(payload.id)?.body.text ?? ''),
+        ...queue.map(row => row.body.text),
+      ]
+    },
+  }
+  return host
 }

@@ -1,4 +1,14 @@
 import type { PendingRequest, ProjectRecord, SessionState, TimelineItem } from '../../src/shell/types'
+import { eventAnswers } from './events'
+import { fileAnswers } from './files'
+import { projectAnswers } from './projects'
+import { queueAnswers } from './queue'
+import { requestAnswers } from './requests'
+import { sessionAnswers } from './sessions'
+import { systemAnswers } from './system'
+import { type Answers, pause, Refusal, type World } from './world'
+import { demonstration } from './worlds/demonstration'
+import { smallWorld } from './worlds/small'
 
 export interface HostRequest {
   method: string
@@ -16,10 +26,13 @@ export interface HostReply {
 /** A session of a small world: what is left out is filled in. */
 export interface SessionSeed extends Partial<SessionState> {
   id: string
+  /** The conversation, oldest first. */
   items?: Partial<TimelineItem>[]
   requests?: PendingRequest[]
   /** Texts that wait in the queue. */
   queue?: string[]
+  /** The older part of the history comes from the agent's own record. */
+  nativeHistory?: boolean
 }
 
 export interface ConnectorOptions {
@@ -33,4 +46,67 @@ export interface ConnectorOptions {
   id?: (kind: string) => string
   /** The history revision that all sessions begin with. */
   revision?: number
+}
+
+export interface Connector {
+  world: World
+  /** Answers one request. Rejects only when `signal` aborts. */
+  handle(request: HostRequest): Promise<HostReply>
+}
+
+const answers: Answers = {
+  ...systemAnswers,
+  ...projectAnswers,
+  ...sessionAnswers,
+  ...eventAnswers,
+  ...queueAnswers,
+  ...requestAnswers,
+  ...fileAnswers,
+}
+
+const routes = Object.entries(answers).map(([call, answer]) => {
+  const [method, path = ''] = call.split(' ')
+  return { method, answer, pattern: new RegExp(`^${path.replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`) }
+})
+
+/** The connector's API from memory, over made-up projects and scripted agents. */
+export function createConnector(options: ConnectorOptions = {}): Connector {
+  const { sessions, projects, speed = 1, revision = 0 } = options
+  const now = options.now ?? Date.now
+  const id = options.id ?? (kind => `${kind}-${Math.random().toString(36).slice(2, 12)}`)
+  const world: World = {
+    projects: projects ?? [],
+    sessions: new Map(),
+    uploads: new Map(),
+    speed,
+    now,
+    id,
+    revision,
+    started: now(),
+  }
+  if (sessions) smallWorld(world, sessions)
+  else demonstration(world)
+  const caughtUp = pause(0) // agents that are already at work catch up with the present first
+  return { world, handle: request => caughtUp.then(() => handle(world, request)) }
+}
+
+async function handle(world: World, { method, path, body, signal }: HostRequest): Promise<HostReply> {
+  const [pathname = '', query] = path.split('?')
+  for (const route of routes) {
+    const match = route.method === method && route.pattern.exec(pathname)
+    if (!match) continue
+    const params = Object.fromEntries(
+      Object.entries(match.groups ?? {}).map(([name, value]) => [name, decodeURIComponent(value)]),
+    )
+    try {
+      const call = { params, query: new URLSearchParams(query), body: body ?? {}, signal }
+      const reply = await route.answer(world, call)
+      return { status: 200, body: JSON.parse(JSON.stringify(reply)) } // as on the wire: nothing is shared
+    } catch (error) {
+      if (signal?.aborted) throw error
+      if (error instanceof Refusal) return { status: error.status, body: { detail: error.message } }
+      throw error
+    }
+  }
+  return { status: 404, body: { detail: `练习服务器不认识这个请求：${method} ${pathname}` } }
 }

@@ -1,0 +1,162 @@
+import type { AttachmentItem, ContentPart, DocumentPayload, ServerDirectoryPage } from '../../src/shell/types'
+import { type Answers, type Call, Refusal, type StoredFile, sessionOf, type World } from './world'
+
+// Files of the host: what was sent to it, and the made-up folders of its projects.
+
+export const fileAnswers: Answers = {
+  'POST /sessions/:sid/upload': (world, call) => {
+    const file: StoredFile = call.body.file
+    if (!file.type.startsWith('image/')) throw new Refusal(415, '只能上传图片')
+    return store(world, call, file)
+  },
+
+  'POST /sessions/:sid/upload-file': (world, call) => {
+    const item = store(world, call, call.body.file)
+    return { ...item, directoryOnly: call.body.file.bytes.length > 12 * 2 ** 20 || undefined }
+  },
+
+  'GET /sessions/:sid/image-data/:name': (world, { params }) => {
+    const file = world.uploads.get(params.name ?? '')
+    if (!file) throw new Refusal(404, '图片已不存在')
+    return { dataUrl: `data:${file.type};base64,${base64(file.bytes)}` }
+  },
+
+  'GET /sessions/:sid/native-attachments/:itemId': (): { references: ContentPart[] } => ({
+    references: [
+      { type: 'nativeAttachment', kind: 'image', blockIndex: 0, digest: 'd0' },
+      { type: 'nativeAttachment', kind: 'text', blockIndex: 1, digest: 'd1' },
+    ],
+  }),
+
+  'GET /sessions/:sid/native-attachments/:itemId/:blockIndex': (_world, { params }): DocumentPayload => {
+    if (params.blockIndex === '0') {
+      const dataUrl = `data:image/svg+xml;base64,${base64(new TextEncoder().encode(failureChart))}`
+      return { kind: 'image', name: '失败率.svg', dataUrl }
+    }
+    const content = '网络,耗时,失败率\nWi-Fi,0.4,0.1%\n4G 弱信号,4.7,18.3%\n'
+    return { kind: 'text', name: 'login-timeout.csv', path: 'docs/login-timeout.csv', size: 68, content }
+  },
+
+  'POST /sessions/:sid/native-files': (world, { params, body }) => {
+    const cwd = projectPath(world, params.sid)
+    const found = projectFiles.filter(path => path.toLowerCase().includes(body.query.trim().toLowerCase()))
+    const suggestions = found.map(path => ({
+      reference: `@${path}`,
+      path,
+      absolutePath: `${cwd}/${path}`,
+      directory: path.endsWith('/'),
+    }))
+    return { suggestions, cwd, truncated: false }
+  },
+
+  'POST /sessions/:sid/skills': (world, { params }) => {
+    const folder = `${projectPath(world, params.sid)}/.agents/skills`
+    const skills = Object.entries(skillNotes).map(([name, shortDescription]) => ({
+      name,
+      path: `${folder}/${name}/SKILL.md`,
+      shortDescription,
+      enabled: name !== 'old-release',
+    }))
+    return { data: [{ skills }] }
+  },
+
+  'GET /upload-directories': (_world, { query }) => {
+    const confirmed = query.get('confirmed_root')
+    const path = query.get('path') ?? ''
+    if (path && !confirmed && !folders.some(folder => folder === path)) {
+      throw new Refusal(403, '此目录不在已登记的位置中，请确认后浏览')
+    }
+    return directoryPage(path, Number(query.get('offset') ?? 0))
+  },
+}
+
+function projectPath(world: World, sid?: string): string {
+  const { project_id } = sessionOf(world, sid).state
+  return world.projects.find(({ id }) => id === project_id)?.path ?? '/srv/apps'
+}
+
+function store(world: World, { params }: Call, file: StoredFile): AttachmentItem {
+  sessionOf(world, params.sid)
+  const name = `${world.id('file')}-${file.name}`
+  world.uploads.set(name, file)
+  const path = `uploads/${name}`
+  return { name, path, absolutePath: `${projectPath(world, params.sid)}/${path}`, size: file.bytes.length }
+}
+
+function base64(bytes: Uint8Array): string {
+  let text = ''
+  for (const byte of bytes) text += String.fromCharCode(byte)
+  return btoa(text)
+}
+
+function directoryPage(path: string, offset: number): ServerDirectoryPage {
+  const inside = folders.filter(folder =>
+    path ? parentOf(folder) === path : !folders.includes(parentOf(folder)),
+  )
+  const entries = inside.map(folder => ({
+    name: path ? folder.slice(path.length + 1) : folder,
+    path: folder,
+  }))
+  const parent = path ? (folders.includes(parentOf(path)) ? parentOf(path) : '') : undefined
+  return {
+    path,
+    parent,
+    entries: entries.slice(offset, offset + 100),
+    hasMore: entries.length > offset + 100,
+  }
+}
+
+const parentOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
+
+const folders = [
+  '/srv/apps',
+  '/srv/apps/acme-web',
+  '/srv/apps/acme-web/docs',
+  '/srv/apps/acme-web/public',
+  '/srv/apps/billing',
+  '/srv/apps/tools',
+  '/srv/apps/tools/data-import',
+  '/home/deploy',
+  '/home/deploy/handbook',
+  '/home/deploy/ops-scripts',
+  '/home/deploy/uploads',
+  // Long enough for a second page
+  ...Array.from(
+    { length: 130 },
+    (_, index) => `/home/deploy/uploads/2025-${String(index + 1).padStart(3, '0')}`,
+  ),
+]
+
+const projectFiles = [
+  'README.md',
+  'docs/',
+  'docs/login-timeout.csv',
+  'src/',
+  'src/auth/',
+  'src/auth/callback.ts',
+  'src/auth/callback.test.ts',
+  'src/auth/session.ts',
+  'src/cart/total.ts',
+  'src/search/',
+  'src/search/index.ts',
+  'package.json',
+  ...Array.from(
+    { length: 48 },
+    (_, index) => `src/locales/messages-${String(index + 1).padStart(2, '0')}.json`,
+  ),
+]
+
+const skillNotes = {
+  'release-notes': '从提交记录整理发布说明',
+  'sql-review': '检查迁移脚本里的锁表风险',
+  'weak-network': '用丢包和延迟重放一次登录',
+  'old-release': '旧的发布流程，已停用',
+}
+
+/** A picture that a user has attached. */
+export const failureChart = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 640 360" width="640" height="360" font-family="sans-serif" font-size="18">
+<rect width="640" height="360" fill="#fbfaf7"/><text x="32" y="48" font-size="24" fill="#222">登录失败率</text>
+<path d="M32 300H608" stroke="#999"/><rect x="80" y="296" width="110" height="4" fill="#3a7d5c"/>
+<rect x="265" y="288" width="110" height="12" fill="#c98a1b"/><rect x="450" y="90" width="110" height="210" fill="#c0452f"/>
+<g fill="#222" text-anchor="middle"><text x="135" y="330">Wi-Fi</text><text x="320" y="330">4G 良好</text><text x="505" y="330">4G 弱信号</text>
+<text x="135" y="284">0.1%</text><text x="320" y="276">0.6%</text><text x="505" y="78">18.3%</text></g></svg>`

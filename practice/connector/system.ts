@@ -1,0 +1,35 @@
+import type { HostReply, HostRequest } from './connector'
+import { type Answers, Refusal } from './world'
+
+export const pairingCode = '123456'
+
+/** The same after each start, so that a browser stays paired. */
+const token = 'practice'
+
+export const systemAnswers: Answers = {
+  'POST /pair': (_world, { body }) => {
+    if (body.code !== pairingCode) throw new Refusal(403, '配对码不正确')
+    return { token }
+  },
+
+  'GET /system/status': world => {
+    const sessions = [...world.sessions.values()]
+    return {
+      version: '1.4.2',
+      uptimeSeconds: Math.floor((world.now() - world.started) / 1_000),
+      storage: { freeBytes: 181.4 * 2 ** 30, totalBytes: 480 * 2 ** 30 },
+      sessions: { running: sessions.filter(({ state }) => state.status === 'running').length },
+      pendingRequests: sessions.reduce((sum, { requests }) => sum + requests.length, 0),
+      queuedMessages: sessions.reduce((sum, { queue }) => sum + queue.length, 0),
+    }
+  },
+}
+
+/** What a browser gets that has not been paired. */
+export function refuseUnpaired(
+  { method, path }: HostRequest,
+  authorization?: string | null,
+): HostReply | null {
+  if (`${method} ${path}` === 'POST /pair' || authorization === `Bearer ${token}`) return null
+  return { status: 401, body: { detail: '尚未配对，请输入配对码' } }
+}

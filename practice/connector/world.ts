@@ -1,0 +1,174 @@
+import type {
+  MessageBody,
+  PendingRequest,
+  ProjectRecord,
+  QueueEntry,
+  QueueStatus,
+  RequestResponse,
+  SessionGoal,
+  SessionState,
+  TimelineEvent,
+  TimelineItem,
+} from '../../src/shell/types'
+
+/** Everything that the host keeps, and its clock. */
+export interface World {
+  projects: ProjectRecord[]
+  sessions: Map<string, HostSession>
+  uploads: Map<string, StoredFile>
+  /** How many times faster than life the agents work. */
+  speed: number
+  /** Milliseconds. */
+  now(): number
+  id(kind: string): string
+  /** The history revision that sessions begin with. */
+  revision: number
+  started: number
+}
+
+export interface HostSession {
+  state: SessionState
+  /** All events since `forgotten`, each with the next number. */
+  events: TimelineEvent[]
+  seq: number
+  /** Events up to this one can no longer be read. */
+  forgotten: number
+  /** The conversation, oldest first. */
+  items: Map<string, TimelineItem>
+  withdrawn: Set<string>
+  requests: OpenRequest[]
+  queue: QueueEntry[]
+  /** Every message that the host has ever taken, by its id. */
+  messages: Map<string, TakenMessage>
+  goal: SessionGoal | null
+  /** Tokens that the agent has used, and how many of them it still has in view. */
+  tokens: { total: number; context: number }
+  /** The agent at work. */
+  run: Run | null
+  /** What happens now is written down as if it had happened so many seconds ago. */
+  ago: number
+  nativeHistory: boolean
+  /** Called at the next change. */
+  waiting: Set<() => void>
+}
+
+export interface TakenMessage {
+  status: QueueStatus
+  body: MessageBody
+  revision: number
+  shown: boolean
+}
+
+export interface OpenRequest extends PendingRequest {
+  answer?(response: RequestResponse): void
+}
+
+export interface Run {
+  turnId: string
+  stop: AbortController
+  /** What the user has added while the agent works. */
+  added: string[]
+}
+
+export interface StoredFile {
+  name: string
+  type: string
+  bytes: Uint8Array
+}
+
+/** The host says no. The text is shown to the user. */
+export class Refusal extends Error {
+  status: number
+
+  constructor(status: number, detail: string) {
+    super(detail)
+    this.status = status
+  }
+}
+
+export interface Call {
+  /** The named pieces of the path. */
+  params: Record<string, string>
+  query: URLSearchParams
+  // biome-ignore lint/suspicious/noExplicitAny: each call has a body of its own, read where it is answered
+  body: any
+  signal?: AbortSignal
+}
+
+/** Answers by 'POST /sessions/:sid/queue'. */
+export type Answers = Record<string, (world: World, call: Call) => unknown>
+
+export function addSession(world: World, state: Partial<SessionState> & { id: string }): HostSession {
+  const project = world.projects.find(({ id }) => id === state.project_id) ?? world.projects[0]
+  const now = Math.floor(world.now() / 1_000)
+  const session: HostSession = {
+    state: {
+      title: state.id,
+      project_id: project?.id ?? '',
+      project_name: project?.name,
+      agent: project?.agent ?? 'codex',
+      status: 'idle',
+      thread_id: `thread-${state.id}`,
+      created: now,
+      updated: now,
+      history_revision: world.revision,
+      completion_seq: 0,
+      tmux_alive: true,
+      connection_alive: true,
+      collaboration_mode: 'default',
+      ...state,
+    },
+    events: [],
+    seq: 0,
+    forgotten: 0,
+    items: new Map(),
+    withdrawn: new Set(),
+    requests: [],
+    queue: [],
+    messages: new Map(),
+    goal: null,
+    tokens: { total: 0, context: 0 },
+    run: null,
+    ago: 0,
+    nativeHistory: false,
+    waiting: new Set(),
+  }
+  world.sessions.set(state.id, session)
+  return session
+}
+
+export function sessionOf(world: World, sid: string | undefined): HostSession {
+  const session = world.sessions.get(sid ?? '')
+  if (!session) throw new Refusal(404, '会话不存在')
+  return session
+}
+
+/** Changes a session's record and wakes who waits for news of it. */
+export function update(session: HostSession, fields: Partial<SessionState> = {}): void {
+  session.state = { ...session.state, ...fields }
+  const waiting = [...session.waiting]
+  session.waiting.clear()
+  for (const wake of waiting) wake()
+}
+
+/** A session's record as the lists and the conversation get it. */
+export function sessionState({ state, requests }: HostSession): SessionState {
+  const questions = requests.filter(({ payload }) => payload.questions)
+  return { ...state, request_count: requests.length, question_count: questions.length }
+}
+
+/** Ends early, with an error, when `signal` aborts. */
+export function pause(ms: number, signal?: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const stop = () => {
+      clearTimeout(timer)
+      reject(signal?.reason)
+    }
+    const timer = setTimeout(() => {
+      signal?.removeEventListener('abort', stop)
+      resolve()
+    }, ms)
+    if (signal?.aborted) stop()
+    else signal?.addEventListener('abort', stop, { once: true })
+  })
+}

@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { playwright } from '@vitest/browser-playwright'
 import type { Plugin } from 'vite'
 import { defineConfig } from 'vitest/config'
-import { fillIcons } from './src/shell/frame/icons'
+import { fillIcons } from './src/shell/frame/icons.ts'
 
 const chromium = process.env.CHROMIUM ?? spawnSync('which', ['chromium'], { encoding: 'utf8' }).stdout.trim()
 

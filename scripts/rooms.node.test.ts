@@ -1,25 +1,18 @@
-import { spawn } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { spawnSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
 import { assert, test } from 'vitest'
 import { roomRules, rooms } from './rooms'
 
-/** What the linter says of an import, as if it stood in the given file. */
-function lint(file: string, source: string): Promise<string> {
-  return new Promise(resolve => {
-    const biome = spawn('node_modules/.bin/biome', ['lint', `--stdin-file-path=${file}`])
-    let output = ''
-    for (const stream of [biome.stdout, biome.stderr]) stream.on('data', text => (output += text))
-    biome.on('close', () => resolve(output))
-    biome.stdin.end(`import { x } from '${source}'\nx()\n`)
-  })
-}
+const config = JSON.parse(readFileSync('biome.json', 'utf8'))
 
 test('the linter holds the rules that the list of rooms gives', () => {
-  assert.deepEqual(JSON.parse(readFileSync('biome.json', 'utf8')).overrides, roomRules(), 'npm run rooms')
+  assert.deepEqual(config.overrides, roomRules(), 'npm run rooms')
 })
 
-test('a room imports from those below it and from no other', async () => {
-  const cases: [file: string, source: string, allowed: boolean][] = [
+test('a room imports from those below it and from no other', () => {
+  const cases: [room: string, source: string, allowed: boolean][] = [
     ...rooms
       .slice(0, -1)
       .map((room, index): [string, string, boolean] => [room, `../${rooms[index + 1]}/x`, false]),
@@ -30,8 +23,21 @@ test('a room imports from those below it and from no other', async () => {
     ['presentation', '../shell/store', false],
     ['shell', '../../practice/host', false],
   ]
-  const seen = await Promise.all(cases.map(([room, source]) => lint(`src/${room}/x.ts`, source)))
+  const folder = mkdtempSync(join(tmpdir(), 'rooms-'))
+  writeFileSync(join(folder, 'biome.json'), JSON.stringify({ ...config, $schema: undefined, vcs: undefined }))
+  for (const [index, [room, source]] of cases.entries()) {
+    const file = join(folder, 'src', room, `case${index}.ts`)
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, `import { x } from '${source}'\n\nx()\n`)
+  }
+  const biome = resolve('node_modules/.bin/biome')
+  const { stdout, stderr } = spawnSync(biome, ['lint', '--max-diagnostics=none'], {
+    cwd: folder,
+    encoding: 'utf8',
+  })
+  rmSync(folder, { recursive: true })
   for (const [index, [room, source, allowed]] of cases.entries()) {
-    assert.equal(!seen[index]?.includes('noRestrictedImports'), allowed, `${room} imports ${source}`)
+    const refused = new RegExp(`case${index}\\.ts.*noRestrictedImports`).test(stdout + stderr)
+    assert.equal(refused, !allowed, `${room} imports ${source}`)
   }
 })

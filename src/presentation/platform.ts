@@ -5,7 +5,6 @@
 interface Platform {
   TextDecoder: new () => { decode(bytes: Uint8Array): string }
   TextEncoder: new () => { encode(text: string): Uint8Array }
-  btoa(binary: string): string
   Blob?: new () => Blob
   document?: { createElement(name: 'canvas'): { getContext(kind: '2d'): CanvasText | null } }
   OffscreenCanvas?: new (width: number, height: number) => { getContext(kind: '2d'): CanvasText | null }
@@ -37,7 +36,6 @@ const encoder = new platform.TextEncoder()
 /** Malformed bytes become U+FFFD; a byte-order mark at the start is dropped. */
 export const decodeUtf8 = (bytes: Uint8Array) => decoder.decode(bytes)
 export const encodeUtf8 = (text: string) => encoder.encode(text)
-export const binaryToBase64 = (binary: string) => platform.btoa(binary)
 
 export function isBlob(value: unknown): value is Blob {
   return platform.Blob !== undefined && value instanceof platform.Blob

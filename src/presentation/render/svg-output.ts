@@ -1,4 +1,4 @@
-import { binaryToBase64 } from '../platform'
+import { decodeUtf8 } from '../platform'
 
 const emuPerPx = 9525
 export const pxPerEmu = 1 / emuPerPx
@@ -35,12 +35,23 @@ export function attr(name: string, value: string | number): string {
   return ` ${name}="${typeof value === 'number' ? value : escapeSvgAttr(value)}"`
 }
 
+const base64Digits = Uint8Array.from(
+  [...'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/'],
+  digit => digit.charCodeAt(0),
+)
+
+/** Works on bytes throughout: a picture has megabytes, and the platform's own function wants them as text. */
 export function bytesToBase64(bytes: Uint8Array): string {
-  let binary = ''
-  for (let start = 0; start < bytes.length; start += 32768) {
-    binary += String.fromCharCode(...bytes.subarray(start, start + 32768))
+  const { length } = bytes
+  const text = new Uint8Array(Math.ceil(length / 3) * 4).fill(61) // "="
+  for (let from = 0, to = 0; from < length; from += 3, to += 4) {
+    const three = (bytes[from]! << 16) | ((bytes[from + 1] ?? 0) << 8) | (bytes[from + 2] ?? 0)
+    text[to] = base64Digits[three >> 18]!
+    text[to + 1] = base64Digits[(three >> 12) & 63]!
+    if (from + 1 < length) text[to + 2] = base64Digits[(three >> 6) & 63]!
+    if (from + 2 < length) text[to + 3] = base64Digits[three & 63]!
   }
-  return binaryToBase64(binary)
+  return decodeUtf8(text)
 }
 
 export type ImageFormat = 'png' | 'jpeg' | 'gif' | 'bmp' | 'tiff' | 'webp' | 'svg'

@@ -2,6 +2,7 @@ import { resolveColor } from '../color/colors'
 import { getThemeContext, type ThemeContext, type ThemeFonts } from '../color/theme'
 import { isCellHandle, type PresentationHandle, type ShapeHandle, type ShapeSnapshot } from '../deck/handles'
 import { findPlaceholderMatch, getLayoutMaster, getSlideLayout } from '../deck/layouts'
+import { getPresentationRoot } from '../deck/presentation'
 import { findDmlChild, findPmlChild, getAttr, type XmlElement } from '../package/xml-tree'
 import { inheritedPlaceholders } from '../shape/inherited-placeholders'
 import { getStyleFontRef } from '../shape/style-matrix'
@@ -54,7 +55,7 @@ export interface BodyProperties {
 /**
  * The format in which a run is drawn. The nearest level that sets a field wins: the run, its paragraph, the
  * shape's list style and its style's font; then, for a placeholder, its twins on the layout and the master and
- * the master's text styles.
+ * the master's text styles; for any other shape, the presentation's default style.
  */
 export function getRunFormatEffective(
   presentation: PresentationHandle,
@@ -67,7 +68,7 @@ export function getRunFormatEffective(
   const level = levelOf(paragraphAt(body, paragraphIndex))
   let format = resolveTextBodyRunFormat(body, paragraphIndex, selector, context, imagesOf(shape))
   format = mergeRunFormat(format, getStyleFontRef(presentation, shape))
-  for (const style of getPlaceholderStyles(shape)) {
+  for (const style of getInheritedStyles(shape)) {
     const defaults = getListLevelRunDefaults(style, level)
     if (defaults) format = mergeRunFormat(format, readRunFormat(defaults, context))
   }
@@ -162,10 +163,7 @@ export function getParagraphPropertiesEffective(
   const body = getTextBodyOf(holder)
   const paragraph = paragraphAt(body, paragraphIndex)
   const level = levelOf(paragraph)
-  const styles = [
-    findDmlChild(body, 'lstStyle'),
-    ...(isCellHandle(holder) ? [] : getPlaceholderStyles(holder)),
-  ]
+  const styles = [findDmlChild(body, 'lstStyle'), ...(isCellHandle(holder) ? [] : getInheritedStyles(holder))]
   let properties: StatedParagraphProperties = {}
   let bulletDetail: Partial<BulletDetail> = {}
   for (const element of [
@@ -257,9 +255,12 @@ function integerIn(element: XmlElement, name: string, least: number, most: numbe
 const hasPlaceholderProps = (shape: ShapeHandle) =>
   findPmlChild(findPmlChild(findPmlChild(shape.element, 'nvSpPr'), 'nvPr'), 'ph') !== null
 
-/** The list styles under a placeholder's own, nearest first; none for any other shape. */
-function getPlaceholderStyles(shape: ShapeHandle): (XmlElement | null)[] {
-  const layout = hasPlaceholderProps(shape) ? getSlideLayout(shape.slide) : null
+/** The list styles under a shape's own, nearest first. Other shapes than placeholders have the presentation's. */
+function getInheritedStyles(shape: ShapeHandle): (XmlElement | null)[] {
+  if (!hasPlaceholderProps(shape)) {
+    return [findPmlChild(getPresentationRoot(shape.slide.package), 'defaultTextStyle')]
+  }
+  const layout = getSlideLayout(shape.slide)
   if (!layout) return []
   const master = getLayoutMaster(layout)
   return [

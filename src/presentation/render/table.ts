@@ -102,12 +102,17 @@ function readTable(frame: ShapeHandle) {
   }
 }
 
-/** The edges of columns or rows in px. The grid fills the frame, whatever its own sizes add up to. */
+/**
+ * The edges of columns or rows in px. The grid fills the frame, whatever its own sizes add up to. Some programs
+ * write no heights and leave the rows to their text: these share the frame equally.
+ */
 function gridEdges(start: number, length: number, sizes: number[]): number[] {
   const total = sizes.reduce((sum, size) => sum + size, 0)
-  const scale = (total > 0 ? length / total : 1) / 9525
   const edges = [start / 9525]
-  for (const size of sizes) edges.push(edges.at(-1)! + size * scale)
+  for (const size of sizes) {
+    const share = total > 0 ? size / total : 1 / sizes.length
+    edges.push(edges.at(-1)! + (length / 9525) * share)
+  }
   return edges
 }
 

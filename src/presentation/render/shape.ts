@@ -1,19 +1,17 @@
 import type { ThemeContext } from '../model/color/theme'
 import type { PresentationHandle, ShapeHandle } from '../model/deck/handles'
-import { getGroupChildren } from '../model/deck/shape-tree'
+import { getGroupChildren, getPlaceholderType, getShapeKind } from '../model/deck/shape-tree'
 import { getFillEffective } from '../model/shape/fills'
 import { getLineEffective, getLineSketchStyle } from '../model/shape/lines'
 import { getBlipFillBytes, getPictureBytes, getPictureFormat } from '../model/shape/pictures'
 import {
   getAdjustValues,
   getGroupTransform,
-  getPlaceholderType,
   getPresetGeometry,
   getShapeClickAction,
   getShapeDescription,
   getShapeFlips,
   getShapeId,
-  getShapeKind,
   getShapeName,
   getShapeRotation,
   getShapeTitle,

@@ -1,9 +1,10 @@
-import { getThemeFonts, type ThemeContext } from '../../model/color/theme'
+import { getThemeContext, type ThemeContext } from '../../model/color/theme'
 import type { ClickAction, PresentationHandle, ShapeHandle } from '../../model/deck/handles'
 import {
   getAdjustValues,
   getPresetGeometry,
   getShapeBounds,
+  getShapeFlips,
   isPlaceholder,
   isTextBox,
 } from '../../model/shape/shapes'
@@ -67,8 +68,8 @@ export function prepareTextBody(
   const body = getBodyPropertiesEffective(presentation, shape)
   const vert = textVertMode(body.vert)
   const turned = vert === 'cw90' || vert === 'cw270'
-  const rect = textRect(shape, box, body, turned && context.mode === 'svg')
-  const fonts = getThemeFonts(presentation)
+  const rect = textRect(shape, box, body, turned && context.mode === 'svg', context.groupReflected)
+  const { fonts } = getThemeContext(shape.slide)
   const input: TextRenderInput = {
     theme,
     paraData,
@@ -139,14 +140,20 @@ function fittingScale(input: TextRenderInput, availablePx: number): number {
 
 // The rectangle of the text
 
-function textRect(shape: ShapeHandle, box: Rect, { margins }: BodyProperties, insetsTurn: boolean): Rect {
+function textRect(
+  shape: ShapeHandle,
+  box: Rect,
+  { margins }: BodyProperties,
+  insetsTurn: boolean,
+  groupReflected: boolean,
+): Rect {
   const left = margins.left ?? defaultSideInset
   const right = margins.right ?? defaultSideInset
   const top = margins.top ?? defaultTopInset
   const bottom = margins.bottom ?? defaultTopInset
   if (insetsTurn) return { x: box.x + top, y: box.y + left, w: box.w - top - bottom, h: box.h - left - right }
 
-  const part = textRectFractions(shape)
+  const part = textRectFractions(shape, groupReflected)
   const area = part
     ? {
         x: box.x + part.l * box.w,
@@ -159,8 +166,14 @@ function textRect(shape: ShapeHandle, box: Rect, { margins }: BodyProperties, in
   return part && (inner.w <= 0 || inner.h <= 0) ? area : inner
 }
 
-/** The part of the shape's box that its geometry leaves to the text. */
-function textRectFractions(shape: ShapeHandle): { l: number; t: number; r: number; b: number } | null {
+/**
+ * The part of the shape's box that its geometry leaves to the text. Text is never mirrored, but its place is:
+ * in an arrow that a flip turns to the left, the text stays in the shaft.
+ */
+function textRectFractions(
+  shape: ShapeHandle,
+  groupReflected: boolean,
+): { l: number; t: number; r: number; b: number } | null {
   const bounds = getShapeBounds(shape)
   if (!bounds || bounds.w <= 0 || bounds.h <= 0) return null
   const preset = getPresetGeometry(shape)
@@ -170,7 +183,10 @@ function textRectFractions(shape: ShapeHandle): { l: number; t: number; r: numbe
   const rect = geometry?.textRect
   if (!rect || rect.r <= rect.l || rect.b <= rect.t) return null
   const { w, h } = bounds
-  return { l: rect.l / w, t: rect.t / h, r: rect.r / w, b: rect.b / h }
+  const flips = getShapeFlips(shape)
+  const mirrored = (flips?.horizontal ?? false) !== ((flips?.vertical ?? false) !== groupReflected)
+  const [l, r] = mirrored ? [w - rect.r, w - rect.l] : [rect.l, rect.r]
+  return { l: l / w, t: rect.t / h, r: r / w, b: rect.b / h }
 }
 
 // Paragraphs

@@ -1,0 +1,129 @@
+import assert from 'node:assert/strict'
+import { test } from 'vitest'
+import { openTestSlide, type TestDeck, testShape } from '../test-deck'
+import { renderSlideToSvg } from './slide'
+
+/** The slide's own shapes as markup, with the numbers of ids left out. */
+function draw(shapes: string, rest: Omit<TestDeck, 'slides'> = {}): string {
+  const { presentation, slide } = openTestSlide(shapes, rest)
+  const svg = renderSlideToSvg(presentation, slide, { textLayout: 'svg' })
+  return svg
+    .slice(svg.indexOf('<g data-pptx-shape-id'), svg.lastIndexOf('</svg>'))
+    .replace(/vxdef-\w+/g, 'ID')
+}
+
+const line = '<a:ln w="19050"><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill></a:ln>'
+const connector = (preset: string, attrs = '') => `
+  <p:cxnSp><p:nvCxnSpPr><p:cNvPr id="5" name="Link"/><p:cNvCxnSpPr/><p:nvPr/></p:nvCxnSpPr><p:spPr>
+    <a:xfrm ${attrs}><a:off x="0" y="0"/><a:ext cx="952500" cy="476250"/></a:xfrm>
+    <a:prstGeom prst="${preset}"/></p:spPr></p:cxnSp>`
+const group = (attrs: string, child: string, scale = 1) => `
+  <p:grpSp><p:nvGrpSpPr><p:cNvPr id="7" name="Group"/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr>
+    <a:xfrm ${attrs}><a:off x="0" y="0"/><a:ext cx="${952500 * scale}" cy="${952500 * scale}"/>
+      <a:chOff x="0" y="0"/><a:chExt cx="952500" cy="952500"/></a:xfrm></p:grpSpPr>${child}</p:grpSp>`
+
+test('a connector runs from corner to corner and always shows', () => {
+  const cases: [preset: string, attrs: string, expected: string][] = [
+    ['line', 'flipV="1"', 'x1="0.00" y1="50.00" x2="100.00" y2="0.00" stroke="#000000" stroke-width="2.00"'],
+    ['bentConnector3', '', 'd="M0.00 0.00 L50.00 0.00 L50.00 50.00 L100.00 50.00"'],
+    ['curvedConnector2', 'flipH="1"', 'd="M100.00 0.00 Q0.00 0.00 0.00 50.00"'],
+  ]
+  for (const [preset, attrs, expected] of cases) {
+    assert.ok(
+      draw(connector(preset, attrs)).includes(expected),
+      `${preset}: ${draw(connector(preset, attrs))}`,
+    )
+  }
+})
+
+test('a shape without height shows its text, and its outline only where that is a line', () => {
+  const flat = (preset: string) =>
+    draw(
+      testShape({ box: [10, 20, 200, 0], properties: `<a:prstGeom prst="${preset}"/>${line}`, text: 'Flat' }),
+    )
+  assert.match(flat('line'), /<line x1="10.00" y1="20.00" x2="210.00" y2="20.00" stroke="#FF0000"/)
+  assert.match(flat('line'), />Flat</)
+  assert.doesNotMatch(flat('rect'), /<rect|<line/)
+  assert.match(flat('rect'), />Flat</)
+})
+
+test('text is neither mirrored nor stretched by its shape and the groups around it', () => {
+  const flipped = draw(
+    testShape({ text: 'Up', properties: '<a:prstGeom prst="rect"/>' }).replace(
+      '<a:xfrm>',
+      '<a:xfrm flipV="1">',
+    ),
+  )
+  assert.match(flipped, /<g transform="translate\(0 96.00\) scale\(1 -1\)"><g><rect/)
+  assert.match(flipped, /<g transform="rotate\(180 48.00 48.00\)">/)
+
+  const grouped = draw(group('flipH="1"', testShape({ text: 'In' }), 2))
+  assert.match(
+    grouped,
+    /<g transform="translate\(200.00 0\) scale\(-1 1\) translate\(0.00 0.00\) scale\(2.000000 2.000000\)">/,
+  )
+  assert.match(
+    grouped,
+    /<g transform="translate\(96.00 0\) scale\(-1 1\)"><g transform="scale\(0.500000 0.500000\)">/,
+  )
+  const twice = draw(group('flipH="1"', group('flipH="1"', testShape({ text: 'In' }))))
+  assert.doesNotMatch(twice, /<g transform="translate\(96.00 0\) scale\(-1 1\)">/)
+})
+
+test('what cannot be drawn is a marked box', () => {
+  const frame = (content: string) => `
+    <p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="9" name="Frame"/></p:nvGraphicFramePr>
+      <p:xfrm><a:off x="0" y="0"/><a:ext cx="952500" cy="952500"/></p:xfrm>
+      <a:graphic><a:graphicData>${content}</a:graphicData></a:graphic></p:graphicFrame>`
+  const cases: [shape: string, expected: RegExp][] = [
+    [
+      testShape({ properties: '<a:prstGeom prst="foo&lt;"/>' }),
+      /data-pptx-preset="foo&lt;"><title>preset: foo&lt;</,
+    ],
+    [
+      testShape({ properties: '<a:custGeom><a:pathLst><a:path><a:lnTo/></a:path></a:pathLst></a:custGeom>' }),
+      /data-pptx-fallback="custGeom"><g><g><rect/,
+    ],
+    [frame('<a:tbl/>'), /data-pptx-fallback="graphicFrame".+table \(0×0\)</],
+    [frame(''), /data-pptx-fallback="graphicFrame".+>graphicFrame</],
+  ]
+  for (const [shape, expected] of cases) assert.match(draw(shape), expected)
+})
+
+test('names, links and hidden shapes', () => {
+  const named = testShape({ name: 'A &quot;b&quot; &lt;c>' })
+  assert.match(draw(named), /^<g data-pptx-shape-id="2"><g data-pptx-shape-name="A &quot;b&quot; &lt;c&gt;">/)
+  assert.match(
+    draw(
+      named.replace(
+        '/><p:cNvSpPr',
+        '><a:hlinkClick action="ppaction://hlinkshowjump?jump=nextslide"/></p:cNvPr><p:cNvSpPr',
+      ),
+    ),
+    /^<g data-pptx-shape-id="2"><a href="#pptx-next-slide"><g/,
+  )
+  assert.equal(draw(named.replace('<p:cNvPr', '<p:cNvPr hidden="1"')), '')
+})
+
+test('shadows lie under a shape; soft edges take the place of the shape and of its shadow', () => {
+  const shape = (effects: string) =>
+    draw(testShape({ properties: `<a:prstGeom prst="rect"/><a:effectLst>${effects}</a:effectLst>` }))
+  const shadow = '<a:outerShdw dist="38100" dir="2700000"/>'
+  const merge = (...layers: string[]) =>
+    `<feMerge>${layers.map(layer => `<feMergeNode in="${layer}"/>`).join('')}</feMerge>`
+
+  const plain = shape(shadow)
+  assert.match(
+    plain,
+    /<feDropShadow dx="2.83" dy="2.83" stdDeviation="0.00" flood-color="#000000" flood-opacity="1.000"/,
+  )
+  assert.ok(plain.includes(merge('shdwOut0', 'SourceGraphic')))
+  assert.ok(shape(`${shadow}<a:innerShdw/><a:softEdge rad="9525"/>`).includes(merge('softOut6', 'innerOut1')))
+
+  const mirrored = shape('<a:reflection/>')
+  assert.match(
+    mirrored,
+    /<g transform="translate\(0 192.00\) scale\(1 -1\)" mask="url\(#ID\)" data-pptx-reflection="1"><rect/,
+  )
+  assert.doesNotMatch(mirrored, /<filter/)
+})

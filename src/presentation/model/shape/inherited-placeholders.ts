@@ -10,7 +10,9 @@ export function inheritedPlaceholders(shape: ShapeHandle, match = findExactPlace
   if (placeholderIdx === null && placeholderType === null) return []
   const layout = getSlideLayout(shape.slide)
   if (!layout) return []
-  return [layout.part, getLayoutMaster(layout)].flatMap(
-    source => (source && match(source.shapes, placeholderIdx, placeholderType)) ?? [],
-  )
+  const onLayout = match(layout.part.shapes, placeholderIdx, placeholderType)
+  // Slide and layout share their indexes, the master counts on its own: its 2 is the date, not the second column
+  const type = placeholderType ?? onLayout?.placeholderType ?? 'body'
+  const onMaster = match(getLayoutMaster(layout)?.shapes ?? [], null, type)
+  return [onLayout, onMaster].filter(found => found !== undefined)
 }

@@ -1,6 +1,14 @@
 import { mixHex } from '../paint/colors'
 import { dataLabelLook, dataLabelText, resolveDataLabels } from './data-labels'
-import { type ChartFrame, drawChartText, drawLine, element, type Point, paletteColor } from './frame'
+import {
+  type ChartFrame,
+  drawChartText,
+  drawLine,
+  element,
+  type Point,
+  paletteColor,
+  seriesColor,
+} from './frame'
 import { type ChartModel, categoryCount, type DataLabelPosition, valueAt } from './model'
 import { categoryTotals, clampToRange, computeValueRange, valueToX, valueToY } from './scale'
 import { drawTrendline } from './trendline'
@@ -195,7 +203,7 @@ function drawTrendlines(
         const value = valueAt(series, point)
         if (value !== null) points.push([frame.plotX + (point + 0.5) * band, place(value)])
       }
-      return drawTrendline(frame, points, series.trendline, series.color ?? paletteColor(palette, index))
+      return drawTrendline(frame, points, series.trendline, seriesColor(model, palette, index))
     })
     .join('')
 }

@@ -121,6 +121,15 @@ test('a series without a line shows its markers only', () => {
   }
 })
 
+test('the legend shows a line in its own colour', () => {
+  const own = { name: 'S', values: [1, 2], lineColor: '#123456' }
+  const svg = draw({ kind: 'line', legend: { position: 'b' }, series: [own] })
+  assert.deepEqual(drawn(svg, 'stroke', 'fill'), [
+    ['#123456', 'none'],
+    [undefined, '#123456'],
+  ])
+})
+
 test('slices follow each other from the top, and one that is alone fills the circle', () => {
   const pie = (values: number[]) => draw({ kind: 'pie', series: [series(values)] })
   // The centre is (240, 150), the radius 140.

@@ -11,6 +11,7 @@ import {
   element,
   paletteColor,
   rotation,
+  seriesColor,
   textLook,
 } from './frame'
 import { type Box, layoutChartFrame } from './layout'
@@ -234,7 +235,7 @@ function legendEntries(model: ChartModel, palette: string[]): LegendEntry[] {
         }))
       : model.series.map((series, index) => ({
           text: series.name,
-          color: series.color ?? paletteColor(palette, index),
+          color: seriesColor(model, palette, index),
           markerOf: withMarkers ? series : undefined,
         }))
   return entries.filter((_, index) => !hidden.has(index))

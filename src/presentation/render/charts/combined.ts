@@ -1,6 +1,6 @@
 import { drawValueAxis } from './axes'
 import { drawBarChart } from './bars'
-import { type ChartFrame, paletteColor } from './frame'
+import { type ChartFrame, seriesColor } from './frame'
 import { drawLineChart } from './lines'
 import type { ChartKind, ChartModel, ChartSeries } from './model'
 import { computeValueRange, type ValueRange } from './scale'
@@ -15,7 +15,7 @@ export function drawCombinedChart(frame: ChartFrame, model: ChartModel, palette:
   // A group is drawn with its own series only, but their colours go by their place in the whole chart.
   const all = model.series.map((series, index) => ({
     ...series,
-    color: series.color ?? paletteColor(palette, index),
+    color: seriesColor(model, palette, index),
   }))
   const primary = all.filter(series => !series.secondaryAxis)
   const secondary = all.filter(series => series.secondaryAxis)

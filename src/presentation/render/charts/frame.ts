@@ -1,6 +1,6 @@
 import type { ThemeColors } from '../../model/color/theme'
 import { attr, escapeSvgText, formatPx, normalizeHexColor } from '../svg-output'
-import type { ChartTextStyle } from './model'
+import type { ChartModel, ChartTextStyle } from './model'
 
 /** Where a chart and its parts stand on the slide, in px. */
 export interface ChartFrame {
@@ -40,6 +40,14 @@ export function chartPalette(theme: ThemeColors | null): string[] {
 
 export function paletteColor(palette: string[], index: number): string {
   return palette[index % palette.length]!
+}
+
+/** A series' colour; of one that is drawn as a line, files often colour the line alone. */
+export function seriesColor(model: ChartModel, palette: string[], index: number): string {
+  const series = model.series[index]!
+  const kind = series.chartKind ?? model.kind
+  const isLine = kind === 'line' || kind === 'scatter' || kind === 'radar'
+  return series.color ?? (isLine ? series.lineColor : undefined) ?? paletteColor(palette, index)
 }
 
 export function element(name: string, attributes: Attributes, content = ''): string {

@@ -9,7 +9,7 @@ import {
   formatPoint,
   linePath,
   type Point,
-  paletteColor,
+  seriesColor,
 } from './frame'
 import { drawMarkers, hasOwnMarker, markerRadius } from './markers'
 import { type ChartModel, type ChartSeries, categoryCount, type DataLabelPosition, valueAt } from './model'
@@ -50,7 +50,7 @@ export function drawLineChart(
   const order = model.series.map((own, index) => ({
     own,
     index,
-    color: own.color ?? paletteColor(palette, index),
+    color: seriesColor(model, palette, index),
     segments: series[index]!,
   }))
   if (isArea && !stacked) order.reverse() // areas share their base, and the first series lies on top

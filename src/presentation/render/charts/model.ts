@@ -2,9 +2,9 @@
  * A chart as plain data, free of XML: what the reader found and the drawing needs.
  *
  * An absent field means that the file doesn't set it, or sets it to something we don't know; whoever draws
- * applies the default. Colours are "#RRGGBB" and only those that the file states outright, lengths are EMU,
- * text and marker sizes points, angles degrees, percentages whole numbers. Lists are indexed by point, and a
- * point without a value is missing (`undefined`) or `null`.
+ * applies the default. Colours are "#RRGGBB" and only those that the file states outright, or "none" for a
+ * fill that it takes away. Lengths are EMU, text and marker sizes points, angles degrees, percentages whole
+ * numbers. Lists are indexed by point, and a point without a value is missing (`undefined`) or `null`.
  */
 
 export type ChartKind =

@@ -6,7 +6,7 @@ import {
   element,
   formatPoint,
   type Point,
-  paletteColor,
+  seriesColor,
 } from './frame'
 import { seriesLineWidth } from './lines'
 import { drawMarkers, markerRadius } from './markers'
@@ -45,7 +45,7 @@ export function drawRadarChart(frame: ChartFrame, model: ChartModel, palette: st
     markup += drawSpokeLabel(frame, model, spoke, centre, onSpoke(spoke, radius + 8))
   }
   model.series.forEach((series, index) => {
-    const color = series.color ?? paletteColor(palette, index)
+    const color = seriesColor(model, palette, index)
     const points: Point[] = []
     for (let spoke = 0; spoke < count; spoke++) {
       const value = valueAt(series, spoke)

@@ -16,6 +16,9 @@ type MaybeElement = XmlElement | null | undefined
 /** Names and labels are repeated at every point, so one endless text could fill the memory. */
 const longestText = 1000
 
+/** Formats are taken apart for each label. */
+const longestFormat = 100
+
 /** A chart with more entries in its lists isn't drawn. */
 const mostEntries = 20_000
 
@@ -105,6 +108,11 @@ export function fillColor(element: MaybeElement): string | undefined {
   return solidColor(chartChild(element, 'spPr'))
 }
 
+/** Whether the file takes a fill away, which is more than not stating one. */
+export function isFillHidden(element: MaybeElement): boolean {
+  return findDmlChild(chartChild(element, 'spPr'), 'noFill') !== null
+}
+
 export function lineColor(element: MaybeElement): string | undefined {
   return solidColor(shapeLine(element))
 }
@@ -115,7 +123,7 @@ export function isLineHidden(element: MaybeElement): true | undefined {
 
 export function numberFormat(element: MaybeElement): string | undefined {
   const code = attribute(chartChild(element, 'numFmt'), 'formatCode')
-  return code && code !== 'General' ? code : undefined
+  return code && code !== 'General' && code.length <= longestFormat ? code : undefined
 }
 
 /** The style of the first paragraph that has one, its first styled run over the paragraph's own. */

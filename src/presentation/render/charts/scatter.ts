@@ -1,5 +1,5 @@
 import { drawValueAxis } from './axes'
-import { type ChartFrame, element, linePath, type Point, paletteColor } from './frame'
+import { type ChartFrame, element, linePath, type Point, seriesColor } from './frame'
 import { drawSeriesLine, smoothPath } from './lines'
 import { drawMarkers, hasOwnMarker, markerRadius } from './markers'
 import { type ChartModel, type ChartSeries, valueAt } from './model'
@@ -21,7 +21,7 @@ export function drawScatterChart(frame: ChartFrame, model: ChartModel, palette: 
   const markers = !style || style === 'marker' || style === 'lineMarker' || style === 'smoothMarker'
   let markup = plot.axes
   model.series.forEach((series, index) => {
-    const color = series.color ?? paletteColor(palette, index)
+    const color = seriesColor(model, palette, index)
     const points = plot.series[index]!.map(plot.place)
     if (lines && !series.lineHidden && points.length > 1) {
       const d = smooth && points.length > 2 ? smoothPath(points) : linePath(points)
@@ -47,9 +47,9 @@ export function drawBubbleChart(frame: ChartFrame, model: ChartModel, palette: s
     return Math.max(1.5, largestRadius * (model.bubbleSizeRepresents === 'width' ? share : Math.sqrt(share)))
   }
   let markup = plot.axes
-  model.series.forEach((series, index) => {
-    const color = series.color ?? paletteColor(palette, index)
-    for (const point of plot.series[index]!) {
+  plot.series.forEach((points, index) => {
+    const color = seriesColor(model, palette, index)
+    for (const point of points) {
       const [cx, cy] = plot.place(point)
       markup += element('circle', {
         cx,

@@ -17,6 +17,7 @@ import {
   flagOf,
   indexBelow,
   integerFrom,
+  isFillHidden,
   isLineHidden,
   lineColor,
   numberFormat,
@@ -82,8 +83,7 @@ export function readSeries(element: XmlElement, context: SeriesContext): ChartSe
 /** Authors hide a bar or slice that only holds the others in place by taking away its fill. */
 function paintOf(element: XmlElement, kind: ChartKind): string | undefined {
   const isSurface = kind !== 'line' && kind !== 'stock' && kind !== 'scatter' && kind !== 'radar'
-  const isEmpty = findDmlChild(chartChild(element, 'spPr'), 'noFill') && !lineColor(element)
-  return isSurface && isEmpty ? 'none' : fillColor(element)
+  return isSurface && isFillHidden(element) && !lineColor(element) ? 'none' : fillColor(element)
 }
 
 function fillOpacity(element: XmlElement): number | undefined {

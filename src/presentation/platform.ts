@@ -16,7 +16,7 @@ export interface Blob {
 }
 
 /** The part of a canvas that measures text. */
-export interface CanvasText {
+interface CanvasText {
   font: string
   letterSpacing?: string
   fontKerning?: string

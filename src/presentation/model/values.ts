@@ -2,7 +2,6 @@ import { getAttr, type XmlElement } from './package/xml-tree'
 
 export const emuPerInch = 914400
 export const roundEmu = (emu: number) => Math.round(emu)
-export const inchesToEmu = (inches: number) => roundEmu(inches * emuPerInch)
 
 export interface RectFractions {
   left: number

@@ -44,16 +44,11 @@ export const materialPresets = words(`
   legacyMatte legacyPlastic legacyMetal legacyWireframe matte plastic metal warmMatte translucentPowder powder
   dkEdge softEdge clear flat softmetal`)
 
-export const patternPresets = words(`
+const patternPresets = words(`
   pct5 pct10 pct20 pct25 pct30 pct40 pct50 pct60 pct70 pct75 pct80 pct90 horz vert ltHorz ltVert dkHorz dkVert
   narHorz narVert dashHorz dashVert cross dnDiag upDiag ltDnDiag ltUpDiag dkDnDiag dkUpDiag wdDnDiag wdUpDiag
   dashDnDiag dashUpDiag diagCross smCheck lgCheck smGrid lgGrid dotGrid smConfetti lgConfetti horzBrick diagBrick
   solidDmnd openDmnd dotDmnd plaid sphere weave divot shingle wave trellis zigZag`)
-
-export const schemeColors = words(`
-  bg1 tx1 bg2 tx2 accent1 accent2 accent3 accent4 accent5 accent6 hlink folHlink phClr lt1 dk1 lt2 dk2`)
-
-export const textAlignments = words('l ctr r just dist justLow thaiDist')
 
 export const valuelessColorTransforms = words('comp inv gray gamma invGamma')
 
@@ -61,31 +56,10 @@ export const valuedColorTransforms = words(`
   tint shade alpha alphaOff alphaMod hue hueOff hueMod sat satOff satMod lum lumOff lumMod red redOff redMod
   green greenOff greenMod blue blueOff blueMod`)
 
-export type TextAlign = 'l' | 'ctr' | 'r' | 'just' | 'dist' | 'justLow' | 'thaiDist'
 export type LineSketchStyle = 'curved' | 'freehand' | 'scribble'
 
 export const isPatternPreset = (text: string | null): text is string =>
   text !== null && patternPresets.has(text)
-
-export function checkTextAlign(text: string | null): TextAlign | null {
-  return text !== null && textAlignments.has(text) ? (text as TextAlign) : null
-}
-
-export type ColorToken = { kind: 'scheme'; token: string } | { kind: 'srgb'; hex: string }
-
-/** A scheme colour, with or without "scheme:", or three or six hex digits, with or without "#". */
-export function parseColorToken(text: string): ColorToken | null {
-  const name = text.replace(/^scheme:/, '')
-  if (schemeColors.has(name)) return { kind: 'scheme', token: name }
-  const digits = name === text && /^#?([\da-f]{6}|[\da-f]{3})$/i.exec(text)?.[1]
-  if (!digits) return null
-  const hex = digits.length === 3 ? digits.replace(/./g, '$&$&') : digits
-  return { kind: 'srgb', hex: hex.toUpperCase() }
-}
-
-export function checkColorToken(text: string): string | null {
-  return parseColorToken(text) && text
-}
 
 /**
  * The usual pairs of luminance transforms as one number: lumMod 60 % with lumOff 40 % lightens by 0.4, lumMod 75 %

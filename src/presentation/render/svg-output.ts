@@ -41,7 +41,7 @@ const base64Digits = Uint8Array.from(
 )
 
 /** Works on bytes throughout: a picture has megabytes, and the platform's own function wants them as text. */
-export function bytesToBase64(bytes: Uint8Array): string {
+function bytesToBase64(bytes: Uint8Array): string {
   const { length } = bytes
   const text = new Uint8Array(Math.ceil(length / 3) * 4).fill(61) // "="
   for (let from = 0, to = 0; from < length; from += 3, to += 4) {
@@ -74,7 +74,7 @@ const signatures: [format: ImageFormat, start: string][] = [
 ]
 
 /** The format of an image that browsers can show, or nothing. */
-export function sniffImageFormat(bytes: Uint8Array): ImageFormat | undefined {
+function sniffImageFormat(bytes: Uint8Array): ImageFormat | undefined {
   if (bytes.length < 4) return undefined
   const head = String.fromCharCode(...bytes.subarray(0, 12))
   if (head.startsWith('RIFF') && head.endsWith('WEBP')) return 'webp'

@@ -3,7 +3,7 @@ export type Triple = [number, number, number]
 
 type Change = (value: number) => number
 
-export const clamp01 = (value: number) => Math.min(1, Math.max(0, value))
+const clamp01 = (value: number) => Math.min(1, Math.max(0, value))
 
 export function hexToRgb(hex: string): Triple {
   const value = Number.parseInt(hex.replace('#', ''), 16)
@@ -26,7 +26,7 @@ export function linearToSrgb(value: number): number {
   return value <= 0.0031308 ? value * 12.92 : 1.055 * value ** (1 / 2.4) - 0.055
 }
 
-export function rgbToHsl(...[r, g, b]: Triple): Triple {
+function rgbToHsl(...[r, g, b]: Triple): Triple {
   const max = Math.max(r, g, b)
   const min = Math.min(r, g, b)
   const range = max - min

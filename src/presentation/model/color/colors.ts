@@ -1,5 +1,5 @@
 import { Namespaces } from '../package/namespaces'
-import { dmlChildren, firstDmlChild, getAttr, type XmlElement } from '../package/xml-tree'
+import { dmlChildren, getAttr, type XmlElement } from '../package/xml-tree'
 import { parseAngle, parseFraction } from '../values'
 import { valuedColorTransforms, valuelessColorTransforms } from '../vocabularies'
 import {
@@ -16,7 +16,6 @@ import {
   wrapTurn,
 } from './color-math'
 import { lookupPresetColor } from './preset-colors'
-import type { ThemeContext } from './theme'
 
 /** "#RRGGBB", or "scheme:" and a slot name for a theme colour that the renderer resolves; in some records the bare slot. */
 export type ColorRef = string
@@ -48,7 +47,7 @@ export interface ColorTransform {
 }
 
 /** A transform as it is applied; read strictly. */
-export interface TransformStep {
+interface TransformStep {
   kind: string
   val?: number
 }
@@ -148,7 +147,7 @@ export function resolveFirstColor(
 }
 
 /** The transforms of a colour element as `applyColorTransforms` takes them. */
-export function readTransformChain(element: XmlElement): TransformStep[] {
+function readTransformChain(element: XmlElement): TransformStep[] {
   return readTransforms(element, (kind, text) =>
     isAngle(kind) ? parseAngle(text) : parseFraction(text),
   ).map(({ kind, value }) => (value === undefined ? { kind } : { kind, val: value }))
@@ -178,7 +177,7 @@ function readTransforms(element: XmlElement, read: (kind: string, text: string) 
   return transforms
 }
 
-export function applyColorTransforms(color: string, steps: TransformStep[]): string {
+function applyColorTransforms(color: string, steps: TransformStep[]): string {
   if (!steps.length || !/^#?[\da-f]{6}$/i.test(color)) return color
   return rgbToHex(...steps.reduce(applyStep, hexToRgb(color)))
 }
@@ -271,25 +270,4 @@ export function readColorRef(fill: XmlElement | null | undefined): ColorRef | nu
     }
   }
   return null
-}
-
-/** The transforms of a fill's colour when `context` cannot resolve it, so that they must travel with the reference. */
-export function unresolvedColorTransforms(
-  fill: XmlElement,
-  context?: ThemeContext | null,
-): ColorTransform[] | undefined {
-  const color = firstDmlChild(fill)
-  if (!color || (context && resolveColor(color, context.theme, context.colorMap))) return undefined
-  const transforms = readColorTransforms(color)
-  return transforms.length ? transforms : undefined
-}
-
-const isAlpha = ({ kind }: ColorTransform) => kind.startsWith('alpha')
-
-export function colorTransformsField(
-  fill: XmlElement,
-  context?: ThemeContext | null,
-): { colorTransforms?: ColorTransform[] } {
-  const colorTransforms = unresolvedColorTransforms(fill, context)
-  return colorTransforms && !colorTransforms.every(isAlpha) ? { colorTransforms } : {}
 }

@@ -1,10 +1,4 @@
-import {
-  isLayoutHandle,
-  type LayoutHandle,
-  type PresentationHandle,
-  type ShapeHandle,
-  type SlideHandle,
-} from '../deck/handles'
+import { isLayoutHandle, type LayoutHandle, type SlideHandle } from '../deck/handles'
 import { getFirstSlideMasterPartName } from '../deck/presentation'
 import { RelationshipType } from '../package/namespaces'
 import { type Package, type PackagePart, parseXmlCached, relatedPartName } from '../package/package'
@@ -56,25 +50,8 @@ export function getThemeContext(handle: SlideHandle | LayoutHandle): SlideThemeC
   return found
 }
 
-export function getShapeTheme(
-  _presentation: PresentationHandle,
-  shape: ShapeHandle,
-): { root: XmlElement | null; theme: ThemeColors | null } {
-  return getThemeContext(shape.slide)
-}
-
 export function getColorMap(handle: SlideHandle | LayoutHandle): ColorMap {
   return getThemeContext(handle).colorMap
-}
-
-/** The colours of the presentation's first master, for what belongs to no slide. */
-export function getThemeColors(presentation: PresentationHandle): ThemeColors | null {
-  return readThemeColors(presentation.package)
-}
-
-/** The fonts of the presentation's first master, for what belongs to no slide. */
-export function getThemeFonts(presentation: PresentationHandle): ThemeFonts | null {
-  return readThemeFonts(getThemeRoot(presentation.package))
 }
 
 /** The colour of text that states none. */
@@ -87,18 +64,18 @@ export function getDefaultTextColor(handle: SlideHandle | LayoutHandle): string 
   return resolveColor(color, theme, colorMap) ?? resolveSchemeColor('tx1', theme, colorMap)
 }
 
-export function getLayoutPartName(handle: SlideHandle | LayoutHandle): string | null {
+function getLayoutPartName(handle: SlideHandle | LayoutHandle): string | null {
   const slide = handle.shownOn && !isLayoutHandle(handle) ? handle.shownOn : handle
   if (isLayoutHandle(slide)) return slide.partName
   return relatedPartName(slide.package, slide.partName, RelationshipType.slideLayout)
 }
 
-export function getMasterPartName(handle: SlideHandle | LayoutHandle): string | null {
+function getMasterPartName(handle: SlideHandle | LayoutHandle): string | null {
   const layout = getLayoutPartName(handle)
   return layout && relatedPartName(handle.package, layout, RelationshipType.slideMaster)
 }
 
-export function getMasterRoot(handle: SlideHandle | LayoutHandle): XmlElement | null {
+function getMasterRoot(handle: SlideHandle | LayoutHandle): XmlElement | null {
   return rootOf(handle.package, getMasterPartName(handle))
 }
 
@@ -107,12 +84,8 @@ function rootOf(deck: Package, partName: string | null): XmlElement | null {
   return part && parseXmlCached(part.data)
 }
 
-export function readMasterColorMap(master: XmlElement | null): ColorMap | null {
+function readMasterColorMap(master: XmlElement | null): ColorMap | null {
   return readMapAttributes(findPmlChild(master, 'clrMap'))
-}
-
-export function getSlideColorMapOverride(slide: SlideHandle): ColorMap | null {
-  return readOverride(slide.part.root)
 }
 
 function readOverride(root: XmlElement | null): ColorMap | null {
@@ -136,13 +109,13 @@ function readColorMap(handle: SlideHandle | LayoutHandle): ColorMap {
 }
 
 /** The theme that a part is related to, or null. */
-export function findRelatedTheme(deck: Package, partName: string): PackagePart | null {
+function findRelatedTheme(deck: Package, partName: string): PackagePart | null {
   const target = relatedPartName(deck, partName, RelationshipType.theme)
   const part = target === null ? null : deck.getPart(target)
   return part?.contentType === themeContentType ? part : null
 }
 
-export function getRenderingThemePart(deck: Package): PackagePart | null {
+function getRenderingThemePart(deck: Package): PackagePart | null {
   const master = getFirstSlideMasterPartName(deck)
   const ofMaster = master === null ? null : findRelatedTheme(deck, master)
   return (
@@ -156,13 +129,9 @@ export function getRenderingThemePart(deck: Package): PackagePart | null {
 }
 
 /** The theme of a part, else that of the whole presentation. */
-export function getThemeRoot(deck: Package, partName?: string | null): XmlElement | null {
+function getThemeRoot(deck: Package, partName?: string | null): XmlElement | null {
   const part = (partName ? findRelatedTheme(deck, partName) : null) ?? getRenderingThemePart(deck)
   return part && parseXmlCached(part.data)
-}
-
-export function readThemeColors(deck: Package, partName?: string | null): ThemeColors | null {
-  return colorsOfTheme(getThemeRoot(deck, partName))
 }
 
 function colorsOfTheme(root: XmlElement | null): ThemeColors | null {
@@ -186,14 +155,14 @@ function colorsOfTheme(root: XmlElement | null): ThemeColors | null {
   }
 }
 
-export function readThemeColorSlot(scheme: XmlElement, slot: string): string {
+function readThemeColorSlot(scheme: XmlElement, slot: string): string {
   const color = findDmlChild(scheme, slot)
   const value =
     getAttr(findDmlChild(color, 'srgbClr'), 'val') || getAttr(findDmlChild(color, 'sysClr'), 'lastClr')
   return value ? `#${value.toUpperCase()}` : ''
 }
 
-export function readThemeFonts(root: XmlElement | null): ThemeFonts | null {
+function readThemeFonts(root: XmlElement | null): ThemeFonts | null {
   const scheme = findDmlChild(findDmlChild(root, 'themeElements'), 'fontScheme')
   if (!scheme) return null
   const major = findDmlChild(scheme, 'majorFont')
@@ -208,6 +177,6 @@ export function readThemeFonts(root: XmlElement | null): ThemeFonts | null {
   }
 }
 
-export function readTypeface(fonts: XmlElement | null, script: 'latin' | 'ea' | 'cs'): string | null {
+function readTypeface(fonts: XmlElement | null, script: 'latin' | 'ea' | 'cs'): string | null {
   return getAttr(findDmlChild(fonts, script), 'typeface') || null
 }

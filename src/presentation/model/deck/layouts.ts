@@ -35,7 +35,7 @@ function findSlideLayout(slide: SlideHandle): LayoutHandle | null {
   return { package: slide.package, partName, part: summary, shownOn: slide }
 }
 
-export interface MasterSummary extends SlideSummary {
+interface MasterSummary extends SlideSummary {
   partName: string
 }
 

@@ -22,7 +22,7 @@ interface PartSize {
   type?: string
 }
 
-export interface PresentationInfo {
+interface PresentationInfo {
   slideMasters: { id: number; rId: string }[]
   slides: { id: number; rId: string }[]
   notesMaster: { rId: string } | null
@@ -87,7 +87,7 @@ export function getPresentationRoot(deck: Package): XmlElement | null {
   return part && parseXmlCached(part.data)
 }
 
-export function readPresentation(root: XmlElement): PresentationInfo {
+function readPresentation(root: XmlElement): PresentationInfo {
   requirePml(root, 'presentation')
   const relId = (element: XmlElement) => {
     const rId = getRelAttr(element, 'id')

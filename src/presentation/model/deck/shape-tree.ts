@@ -7,7 +7,6 @@ import {
   findDmlChildren,
   findPmlChild,
   getAttr,
-  getRelAttr,
   type XmlElement,
 } from '../package/xml-tree'
 import { isTrue, parseIntOrNull } from '../values'
@@ -91,12 +90,12 @@ export function readLayoutSummary(root: XmlElement): LayoutSummary {
 }
 
 /** The direct members of a group. */
-export function readGroupChildren(group: XmlElement): ShapeSnapshot[] {
+function readGroupChildren(group: XmlElement): ShapeSnapshot[] {
   requirePml(group, 'grpSp', 'readGroupChildren: ')
   return collectShapes(group, false)
 }
 
-export function readShapeSnapshot(element: XmlElement, kind: ShapeKind): ShapeSnapshot {
+function readShapeSnapshot(element: XmlElement, kind: ShapeKind): ShapeSnapshot {
   const nonVisual = findNonVisual(element)
   const properties = findPmlChild(nonVisual, 'cNvPr')
   const placeholder = findPmlChild(findPmlChild(nonVisual, 'nvPr'), 'ph')
@@ -113,7 +112,7 @@ export function readShapeSnapshot(element: XmlElement, kind: ShapeKind): ShapeSn
   }
 }
 
-export function paragraphPlainText(paragraph: XmlElement): string {
+function paragraphPlainText(paragraph: XmlElement): string {
   let text = ''
   for (const child of dmlChildren(paragraph)) {
     const { localName } = child.name
@@ -123,12 +122,12 @@ export function paragraphPlainText(paragraph: XmlElement): string {
   return text
 }
 
-export function textBodyPlainText(body: XmlElement): string {
+function textBodyPlainText(body: XmlElement): string {
   return findDmlChildren(body, 'p').map(paragraphPlainText).join('\n')
 }
 
 /** The transform of a shape element: groups and frames keep theirs in other places than shapes do. */
-export function findTransform(element: XmlElement, kind: ShapeKind): XmlElement | null {
+function findTransform(element: XmlElement, kind: ShapeKind): XmlElement | null {
   if (kind === 'graphicFrame') return findPmlChild(element, 'xfrm')
   return findDmlChild(findPmlChild(element, kind === 'group' ? 'grpSpPr' : 'spPr'), 'xfrm')
 }
@@ -165,11 +164,6 @@ export function readTransformFlips(element: XmlElement, kind: ShapeKind): ShapeF
   return { horizontal: isTrue(getAttr(transform, 'flipH')), vertical: isTrue(getAttr(transform, 'flipV')) }
 }
 
-/** The relationship id of a `p:pic`'s image. */
-export function pictureEmbedId(picture: XmlElement): string | null {
-  return getRelAttr(findDmlChild(findPmlChild(picture, 'blipFill'), 'blip'), 'embed')
-}
-
 export const shapeHandle = (slide: SlideHandle, snapshot: ShapeSnapshot): ShapeHandle => ({
   slide,
   element: snapshot.element,
@@ -179,7 +173,6 @@ export const shapeHandle = (slide: SlideHandle, snapshot: ShapeSnapshot): ShapeH
 export const getSlideShapes = (slide: SlideHandle) => slide.shapes
 export const getShapeKind = (shape: ShapeHandle) => shape.snapshot.kind
 export const getPlaceholderType = (shape: ShapeHandle) => shape.snapshot.placeholderType
-export const getPlaceholderIndex = (shape: ShapeHandle) => shape.snapshot.placeholderIdx
 
 /** The direct members of a group; none for any other shape. */
 export function getGroupChildren(shape: ShapeHandle): ShapeHandle[] {

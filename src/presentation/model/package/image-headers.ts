@@ -1,24 +1,24 @@
 import { decodeUtf8 } from '../../platform'
 
 /** Dots per inch. */
-export interface ImageDensity {
+interface ImageDensity {
   x: number
   y: number
 }
 
-export interface PixelSize {
+interface PixelSize {
   width: number
   height: number
 }
 
 export type DetectedFormat = 'png' | 'jpeg' | 'gif' | 'bmp' | 'tiff' | 'webp' | 'svg'
 
-export function startsWithBytes(bytes: Uint8Array, prefix: ArrayLike<number>): boolean {
+function startsWithBytes(bytes: Uint8Array, prefix: ArrayLike<number>): boolean {
   return bytes.length >= prefix.length && Array.from(prefix).every((byte, index) => bytes[index] === byte)
 }
 
-export const readUint16BE = (bytes: Uint8Array, offset: number) => (bytes[offset]! << 8) | bytes[offset + 1]!
-export const readUint32BE = (bytes: Uint8Array, offset: number) =>
+const readUint16BE = (bytes: Uint8Array, offset: number) => (bytes[offset]! << 8) | bytes[offset + 1]!
+const readUint32BE = (bytes: Uint8Array, offset: number) =>
   readUint16BE(bytes, offset) * 65536 + readUint16BE(bytes, offset + 2)
 
 const ascii = (bytes: Uint8Array, start: number, end: number) =>
@@ -94,11 +94,11 @@ export function imagePixelSize(bytes: Uint8Array): PixelSize | null {
 const sized = (width: number, height: number): PixelSize | null =>
   width && height ? { width, height } : null
 
-export function pngPixelSize(bytes: Uint8Array): PixelSize | null {
+function pngPixelSize(bytes: Uint8Array): PixelSize | null {
   return bytes.length < 24 ? null : sized(readUint32BE(bytes, 16), readUint32BE(bytes, 20))
 }
 
-export function jpegPixelSize(bytes: Uint8Array): PixelSize | null {
+function jpegPixelSize(bytes: Uint8Array): PixelSize | null {
   for (let at = 2; at + 9 < bytes.length; ) {
     const marker = bytes[at + 1]!
     if (bytes[at] !== 0xff) {

@@ -55,7 +55,10 @@ test('archives that are no package are refused with the reason', () => {
 
 test('an archive that unpacks to far more than a deck holds is refused before it is unpacked', () => {
   const data = new Uint8Array(33 * 1024 * 1024)
-  assert.throws(() => readZipEntries(zipEntries([{ name: 'a.xml', data }], { level: 0 })), /"\/a\.xml" is too large/)
+  assert.throws(
+    () => readZipEntries(zipEntries([{ name: 'a.xml', data }], { level: 0 })),
+    /"\/a\.xml" is too large/,
+  )
 })
 
 test('targets are resolved against the folder of their source', () => {

@@ -22,7 +22,7 @@ export interface PackagePart {
   data: Uint8Array
 }
 
-export interface ContentTypes {
+interface ContentTypes {
   defaults: { extension: string; contentType: string }[]
   overrides: { partName: string; contentType: string }[]
 }
@@ -35,7 +35,7 @@ export interface Relationship {
   targetMode: 'Internal' | 'External'
 }
 
-export interface Relationships {
+interface Relationships {
   items: Relationship[]
 }
 
@@ -139,7 +139,7 @@ export class Package {
   }
 }
 
-export interface ZipEntry {
+interface ZipEntry {
   name: string
   data: Uint8Array
 }
@@ -179,7 +179,7 @@ export function zipEntries(entries: ZipEntry[], { level = 6 }: { level?: 0 | 6 }
   return zipSync(files)
 }
 
-export function defaultContentTypes(): ContentTypes {
+function defaultContentTypes(): ContentTypes {
   return {
     defaults: [
       { extension: 'rels', contentType: relationshipsContentType },
@@ -214,7 +214,7 @@ function rootChildren(text: string, rootName: string, namespace: string): XmlEle
   return root
 }
 
-export function parseContentTypes(text: string): ContentTypes {
+function parseContentTypes(text: string): ContentTypes {
   const namespace = Namespaces.contentTypes
   const root = rootChildren(text, 'Types', namespace)
   const defaults = findChildren(root, qname('', 'Default', namespace)).map(element => {
@@ -236,7 +236,7 @@ export function parseContentTypes(text: string): ContentTypes {
   return { defaults, overrides }
 }
 
-export function writeContentTypes(types: ContentTypes): string {
+function writeContentTypes(types: ContentTypes): string {
   return writeList(Namespaces.contentTypes, 'Types', [
     ...types.defaults.map(item => ({
       name: 'Default',
@@ -249,7 +249,7 @@ export function writeContentTypes(types: ContentTypes): string {
   ])
 }
 
-export function parseRelationships(text: string): Relationships {
+function parseRelationships(text: string): Relationships {
   const namespace = Namespaces.relationships
   const root = rootChildren(text, 'Relationships', namespace)
   const items = findChildren(root, qname('', 'Relationship', namespace)).map((element): Relationship => {
@@ -266,7 +266,7 @@ export function parseRelationships(text: string): Relationships {
   return { items }
 }
 
-export function writeRelationships(rels: Relationships): string {
+function writeRelationships(rels: Relationships): string {
   const items = rels.items.map(({ id, type, target, targetMode }) => ({
     name: 'Relationship',
     attrs: {
@@ -297,7 +297,7 @@ function writeList(
 
 const relationships = new WeakMap<Uint8Array, Relationships>()
 
-export function readRelationshipsCached(data: Uint8Array): Relationships {
+function readRelationshipsCached(data: Uint8Array): Relationships {
   let parsed = relationships.get(data)
   if (!parsed) {
     parsed = parseRelationships(decodeUtf8(data))

@@ -32,9 +32,8 @@ export function resolveRelationshipTarget(sourcePartName: string, target: string
 export const partNameOfEntry = (entryName: string) => validatePartName(`/${entryName}`)
 export const partNameToEntryName = (partName: string) => partName.slice(1)
 export const sameNameIgnoringCase = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
-export const partDirectory = (partName: string) =>
-  partName.slice(0, Math.max(0, partName.lastIndexOf('/'))) || '/'
-export const partFileName = (partName: string) => partName.slice(partName.lastIndexOf('/') + 1)
+const partDirectory = (partName: string) => partName.slice(0, Math.max(0, partName.lastIndexOf('/'))) || '/'
+const partFileName = (partName: string) => partName.slice(partName.lastIndexOf('/') + 1)
 
 export function relationshipsPartName(partName: string): string {
   const directory = partDirectory(partName)

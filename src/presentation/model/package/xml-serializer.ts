@@ -5,7 +5,6 @@ import type { QName, XmlDeclaration, XmlDocument, XmlElement, XmlNode } from './
 type Inherited = ReadonlyMap<string, string>
 
 const defaultDeclaration: XmlDeclaration = { version: '1.0', encoding: 'UTF-8', standalone: 'yes' }
-export const defaultXmlDeclaration = writeDeclaration(defaultDeclaration)
 
 /** Writes a whole part; namespaces that a built tree has not declared are declared where they are first used. */
 export function serializeDocument(

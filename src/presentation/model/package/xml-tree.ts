@@ -7,7 +7,7 @@ export interface QName {
   namespaceURI: string
 }
 
-export interface XmlAttribute {
+interface XmlAttribute {
   name: QName
   value: string
 }
@@ -50,14 +50,9 @@ export function qname(prefix: string, localName: string, namespaceURI: string): 
 
 /** A name of DrawingML (`a:`), PresentationML (`p:`) or the relationship attributes (`r:`). */
 export const dmlName = (localName: string) => qname('a', localName, Namespaces.dml)
-export const pmlName = (localName: string) => qname('p', localName, Namespaces.pml)
-export const relName = (localName: string) => qname('r', localName, Namespaces.officeDocRels)
+const relName = (localName: string) => qname('r', localName, Namespaces.officeDocRels)
 
-export function sameName(a: QName, b: QName): boolean {
-  return a.localName === b.localName && a.namespaceURI === b.namespaceURI
-}
-
-export function isElement(node: XmlNode): node is XmlElement {
+function isElement(node: XmlNode): node is XmlElement {
   return node.kind === 'element'
 }
 
@@ -148,7 +143,7 @@ export function makeAttr(name: QName | string, value: string): XmlAttribute {
   return { name: typeof name === 'string' ? qname('', name, '') : name, value }
 }
 
-export function cloneElement(element: XmlElement): XmlElement {
+function cloneElement(element: XmlElement): XmlElement {
   return {
     kind: 'element',
     name: element.name,

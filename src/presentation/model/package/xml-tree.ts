@@ -12,7 +12,7 @@ interface XmlAttribute {
   value: string
 }
 
-/** Parsed trees are shared by all readers: whoever wants to change one works on a `cloneElement`. */
+/** Parsed trees are shared by all readers, so nobody changes one. */
 export interface XmlElement {
   kind: 'element'
   name: QName
@@ -141,14 +141,4 @@ export function makeElement(name: QName, parts: Partial<Omit<XmlElement, 'kind' 
 
 export function makeAttr(name: QName | string, value: string): XmlAttribute {
   return { name: typeof name === 'string' ? qname('', name, '') : name, value }
-}
-
-function cloneElement(element: XmlElement): XmlElement {
-  return {
-    kind: 'element',
-    name: element.name,
-    attrs: element.attrs.map(attr => ({ ...attr })),
-    prefixDecls: element.prefixDecls,
-    children: element.children.map(node => (node.kind === 'element' ? cloneElement(node) : { ...node })),
-  }
 }

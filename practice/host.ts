@@ -18,6 +18,8 @@ export interface PracticeHost {
   offline: boolean
   /** Does what the calls ask, but keeps the replies until the returned function is called. */
   hold(call: string): () => void
+  /** Whether the replies to a call are kept at the moment. */
+  holds(call: string): boolean
   /** Answers the next such call later. */
   delay(call: string, ms: number): void
   /** Refuses the next such call (or the next `times`) and does nothing of it. */
@@ -114,6 +116,7 @@ export function startHost(options: ConnectorOptions = {}): PracticeHost {
         release()
       }
     },
+    holds: call => faults.some(fault => fault.call === call && fault.times === Number.POSITIVE_INFINITY),
     delay(call, ms) {
       faults.push({ call, times: 1, reply: signal => pause(ms, signal) })
     },

@@ -4,12 +4,12 @@ import { type Answers, Refusal } from './world'
 export const pairingCode = '123456'
 
 /** The same after each start, so that a browser stays paired. */
-const token = 'practice'
+export const pairedToken = 'practice'
 
 export const systemAnswers: Answers = {
   'POST /pair': (_world, { body }) => {
     if (body.code !== pairingCode) throw new Refusal(403, '配对码不正确')
-    return { token }
+    return { token: pairedToken }
   },
 
   'GET /system/status': world => {
@@ -30,6 +30,6 @@ export function refuseUnpaired(
   { method, path }: HostRequest,
   authorization?: string | null,
 ): HostReply | null {
-  if (`${method} ${path}` === 'POST /pair' || authorization === `Bearer ${token}`) return null
+  if (`${method} ${path}` === 'POST /pair' || authorization === `Bearer ${pairedToken}`) return null
   return { status: 401, body: { detail: '尚未配对，请输入配对码' } }
 }

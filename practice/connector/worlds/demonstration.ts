@@ -155,7 +155,8 @@ export function demonstration(world: World): void {
   ) {
     const created = session(id, project, title)
     if (items.length) writePast(world, created, items, { ago })
-    update(created, { status: 'completed', updated: Math.floor(world.now() / 1_000) - ago, ...state })
+    const updated = Math.floor(world.now() / 1_000) - ago
+    update(created, { status: 'completed', created: updated - day, updated, ...state })
   }
 
   /** A session whose agent has been at work for `ago` seconds. */

@@ -1,0 +1,93 @@
+import { refuseUnpaired } from './connector/system'
+import type { PracticeHost } from './host'
+
+const base = '/vantle-api'
+
+/** `fetch` and `XMLHttpRequest` for a page whose server is the practice host. */
+export function browserRequests(window: Window & typeof globalThis, host: PracticeHost) {
+  const realFetch = window.fetch.bind(window)
+
+  async function fetch(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
+    const url = String(input)
+    if (!url.startsWith(base)) return realFetch(input, init)
+    const { method = 'GET', body, signal } = init
+    const request = {
+      method,
+      path: url.slice(base.length),
+      body: body ? JSON.parse(String(body)) : undefined,
+    }
+    try {
+      const authorization = new Headers(init.headers).get('Authorization')
+      const reply =
+        refuseUnpaired(request, authorization) ??
+        (await host.handle({ ...request, signal: signal ?? undefined }))
+      signal?.throwIfAborted()
+      const headers = { 'Content-Type': 'application/json' }
+      return new window.Response(JSON.stringify(reply.body), { status: reply.status, headers })
+    } catch (error) {
+      // The page knows errors of its own window only.
+      throw signal?.aborted ? signal.reason : new window.TypeError((error as Error).message)
+    }
+  }
+
+  /** As much of it as sends a file and reports the progress. */
+  class UploadRequest extends window.EventTarget {
+    upload = new window.EventTarget()
+    status = 0
+    responseText = ''
+    response: unknown = ''
+    responseType = ''
+    timeout = 0
+    readyState = 0
+    path = ''
+    authorization = ''
+    stop = new AbortController()
+
+    open(_method: string, url: string): void {
+      this.path = url.slice(url.indexOf(base) + base.length)
+    }
+    setRequestHeader(name: string, value: string): void {
+      if (name.toLowerCase() === 'authorization') this.authorization = value
+    }
+    abort(): void {
+      this.stop.abort()
+      this.tell(this, 'abort')
+    }
+    send(form: FormData): void {
+      void this.deliver(form.get('file') as File)
+    }
+
+    async deliver(file: File): Promise<void> {
+      const { name, type, size: total } = file
+      const bytes = new Uint8Array(await file.arrayBuffer())
+      for (const loaded of [total / 2, total])
+        this.tell(this.upload, 'progress', { lengthComputable: true, loaded, total })
+      const request = {
+        method: 'POST',
+        path: this.path,
+        body: { file: { name, type, bytes } },
+        signal: this.stop.signal,
+      }
+      try {
+        const reply = refuseUnpaired(request, this.authorization) ?? (await host.handle(request))
+        this.status = reply.status
+        this.responseText = JSON.stringify(reply.body)
+        this.response = this.responseType === 'json' ? reply.body : this.responseText
+        this.readyState = 4
+        this.tell(this, 'load')
+      } catch {
+        if (!this.stop.signal.aborted) this.tell(this, 'error')
+      }
+      this.tell(this, 'loadend')
+    }
+
+    tell(target: EventTarget, type: string, progress?: ProgressEventInit): void {
+      const event = new window.ProgressEvent(type, progress)
+      const handler = (target as unknown as Record<string, unknown>)[`on${type}`]
+      if (typeof handler === 'function') handler.call(target, event)
+      target.dispatchEvent(event)
+    }
+  }
+
+  return { fetch, XMLHttpRequest: UploadRequest }
+}

@@ -1,0 +1,55 @@
+import { cdp } from 'vitest/browser'
+
+/** A finger on the screen. Distances are in the app's own pixels. */
+export interface Finger {
+  move(byX: number, byY: number): Promise<void>
+  lift(): Promise<void>
+}
+
+interface Point {
+  id: number
+  x: number
+  y: number
+}
+
+const fingers = new Map<number, Point>()
+let lastFinger = 0
+
+async function send(type: 'touchStart' | 'touchMove' | 'touchEnd'): Promise<void> {
+  const touchPoints = type === 'touchEnd' ? [] : [...fingers.values()]
+  const browser = cdp() as unknown as { send(method: string, parameters: object): Promise<unknown> }
+  await browser.send('Input.dispatchTouchEvent', { type, touchPoints })
+}
+
+/** Puts a finger down at a point of a frame's viewport. A second one makes a pinch. */
+export async function touch(frame: Window, x: number, y: number): Promise<Finger> {
+  const id = ++lastFinger
+  const { left, top, scale } = placeOf(frame)
+  const point = { id, x: left + x * scale, y: top + y * scale }
+  fingers.set(id, point)
+  await send('touchStart')
+  return {
+    async move(byX, byY) {
+      point.x += byX * scale
+      point.y += byY * scale
+      await send('touchMove')
+    },
+    async lift() {
+      fingers.delete(id)
+      await send(fingers.size ? 'touchMove' : 'touchEnd')
+    },
+  }
+}
+
+/** Where a frame stands on the browser's page: the test runner shrinks its own frame to fit the window. */
+function placeOf(frame: Window): { left: number; top: number; scale: number } {
+  const element = frame.frameElement as HTMLElement | null
+  if (!element) return { left: 0, top: 0, scale: 1 }
+  const outer = placeOf(element.ownerDocument.defaultView!)
+  const { left, top, width } = element.getBoundingClientRect()
+  return {
+    left: outer.left + left * outer.scale,
+    top: outer.top + top * outer.scale,
+    scale: (outer.scale * width) / element.offsetWidth,
+  }
+}

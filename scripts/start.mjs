@@ -1,0 +1,37 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, readdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { installPackages, root } from './setup.mjs'
+
+// Serves the app and the practice host on this machine. Needs nothing but Node.
+
+const changed = path => statSync(join(root, path)).mtimeMs
+
+/** The app has been built, and nothing that it is made of has changed since. */
+function isBuilt() {
+  if (!existsSync(join(root, 'dist/index.html'))) return false
+  const sources = ['src', 'public'].flatMap(folder =>
+    readdirSync(join(root, folder), { recursive: true }).map(file => join(folder, file)),
+  )
+  const files = [...sources, 'index.html', 'vite.config.ts', 'package-lock.json']
+  return Math.max(...files.map(changed)) < changed('dist/index.html')
+}
+
+installPackages()
+if (!isBuilt()) {
+  console.error('Building the app…')
+  const vite = join(root, 'node_modules/vite/bin/vite.js')
+  const build = spawnSync(process.execPath, [vite, 'build'], { cwd: root, encoding: 'utf8' })
+  if (build.status) {
+    console.error(build.stdout + build.stderr)
+    process.exit(build.status)
+  }
+}
+
+// npm can be ended without a word to us: then the port must be free again.
+const parent = process.ppid
+setInterval(() => process.ppid !== parent && process.exit(), 1_000).unref()
+
+const { register } = await import('tsx/esm/api')
+register()
+await import('../practice/serve.ts')

@@ -28,58 +28,86 @@ export function renderConnector(
   const stroke =
     attr('stroke', color) + attr('stroke-width', emuToPx(paint.strokeWidth || defaultLineEmu)) + cap
   const centre = `${emuToPx(box.x + box.w / 2)} ${emuToPx(box.y + box.h / 2)}`
-  const rest =
-    paint.strokeAttrs +
-    paint.markerAttrs +
-    (rotation ? attr('transform', `rotate(${rotation} ${centre})`) : '')
+  const transform = rotation ? attr('transform', `rotate(${rotation} ${centre})`) : ''
 
   const preset = getPresetGeometry(shape) ?? 'line'
-  if (preset === 'line' || preset === 'straightConnector1') {
-    const ends =
-      attr('x1', emuToPx(start.x)) +
-      attr('y1', emuToPx(start.y)) +
-      attr('x2', emuToPx(end.x)) +
-      attr('y2', emuToPx(end.y))
-    return `${paint.defs}<line${ends}${stroke}${rest}/>`
-  }
-  const data = connectorPath(
+  const isStraight = preset === 'line' || preset === 'straightConnector1'
+  const { letter, points } = connectorPath(
     preset,
     start.x / emuPerPx,
     start.y / emuPerPx,
     end.x / emuPerPx,
     end.y / emuPerPx,
   )
-  return `${paint.defs}<path d="${data}" fill="none"${stroke}${join}${rest}/>`
+  const place = (at: Point[]) =>
+    isStraight ? lineEnds(at) : `${attr('d', pathData(letter, at))} fill="none"`
+  const name = isStraight ? 'line' : 'path'
+  const drawn = `${place(shortened(points, paint))}${stroke}${isStraight ? '' : join}${paint.strokeAttrs}`
+  const line = `${paint.defs}<${name}${drawn}${transform}/>`
+  if (!paint.markerAttrs) return line
+  // The arrowheads stand on the true ends, on a line of their own that shows nothing else
+  const width = attr('stroke-width', emuToPx(paint.strokeWidth))
+  return `${line}<${name}${place(points)} stroke="none"${width}${paint.markerAttrs}${transform}/>`
 }
 
-function connectorPath(preset: string, x1: number, y1: number, x2: number, y2: number): string {
+/** px. */
+type Point = [x: number, y: number]
+
+function lineEnds(points: Point[]): string {
+  const [x1, y1, x2, y2] = points.flat().map(formatPx)
+  return attr('x1', x1!) + attr('y1', y1!) + attr('x2', x2!) + attr('y2', y2!)
+}
+
+function pathData(letter: string, [start, ...others]: Point[]): string {
+  const texts = others.map(point => point.map(formatPx).join(' '))
+  const rest = letter === 'L' ? texts.map(text => `L${text}`).join(' ') : letter + texts.join(' ')
+  return `M${start!.map(formatPx).join(' ')} ${rest}`
+}
+
+/** Both ends moved towards the point next to them, at most half of the way. */
+function shortened(points: Point[], { hiddenStart, hiddenEnd }: ShapePaint): Point[] {
+  const moved = ([x, y]: Point, [toX, toY]: Point, emu: number): Point => {
+    const distance = Math.hypot(toX - x, toY - y)
+    const part = distance && Math.min(0.5, emu / emuPerPx / distance)
+    return [x + (toX - x) * part, y + (toY - y) * part]
+  }
+  const start = moved(points[0]!, points[1]!, hiddenStart)
+  const end = moved(points.at(-1)!, points.at(-2)!, hiddenEnd)
+  return [start, ...points.slice(1, -1), end]
+}
+
+/** The points of a connector and the path command that joins them. */
+function connectorPath(
+  preset: string,
+  x1: number,
+  y1: number,
+  x2: number,
+  y2: number,
+): { letter: 'L' | 'Q' | 'C'; points: Point[] } {
   const mx = (x1 + x2) / 2
   const my = (y1 + y2) / 2
   const ax = x1 + (x2 - x1) / 3
   const bx = x1 + (2 * (x2 - x1)) / 3
-  const lines = (...points: [number, number][]) =>
-    points.map(point => `L${point.map(formatPx).join(' ')}`).join(' ')
-  const curve = (letter: string, ...numbers: number[]) => letter + numbers.map(formatPx).join(' ')
-
-  const bends = () => {
-    switch (preset) {
-      case 'bentConnector2':
-        return lines([x2, y1], [x2, y2])
-      case 'bentConnector3':
-        return lines([mx, y1], [mx, y2], [x2, y2])
-      case 'bentConnector4':
-        return lines([mx, y1], [mx, my], [x2, my], [x2, y2])
-      case 'bentConnector5':
-        return lines([ax, y1], [ax, my], [bx, my], [bx, y2], [x2, y2])
-      case 'curvedConnector2':
-        return curve('Q', x2, y1, x2, y2)
-      case 'curvedConnector3':
-      case 'curvedConnector4':
-      case 'curvedConnector5':
-        return curve('C', ax, y1, bx, y2, x2, y2)
-      default:
-        return lines([x2, y2])
-    }
+  const path = (letter: 'L' | 'Q' | 'C', ...between: Point[]) => ({
+    letter,
+    points: [[x1, y1], ...between, [x2, y2]] as Point[],
+  })
+  switch (preset) {
+    case 'bentConnector2':
+      return path('L', [x2, y1])
+    case 'bentConnector3':
+      return path('L', [mx, y1], [mx, y2])
+    case 'bentConnector4':
+      return path('L', [mx, y1], [mx, my], [x2, my])
+    case 'bentConnector5':
+      return path('L', [ax, y1], [ax, my], [bx, my], [bx, y2])
+    case 'curvedConnector2':
+      return path('Q', [x2, y1])
+    case 'curvedConnector3':
+    case 'curvedConnector4':
+    case 'curvedConnector5':
+      return path('C', [ax, y1], [bx, y2])
+    default:
+      return path('L')
   }
-  return `${curve('M', x1, y1)} ${bends()}`
 }

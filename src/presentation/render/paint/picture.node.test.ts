@@ -49,7 +49,7 @@ function draw(
     text,
     bytes: getPictureBytes(shape) ?? getBlipFillBytes(shape),
     format: getPictureFormat(shape),
-    paint: { defs: '', ...none, ...paint },
+    paint: { defs: '', hiddenStart: 0, hiddenEnd: 0, ...none, ...paint },
   })
 }
 

@@ -37,6 +37,9 @@ export interface ShapePaint {
   defs: string
   strokeAttrs: string
   markerAttrs: string
+  /** How far a line may stop before its ends, in EMU: the rest lies under an arrowhead and would blunt its tip. */
+  hiddenStart: number
+  hiddenEnd: number
 }
 
 const defaultLineEmu = 9525
@@ -59,6 +62,8 @@ export function resolveShapePaint(
     defs: interior.defs + outline.defs,
     strokeAttrs: '',
     markerAttrs: '',
+    hiddenStart: 0,
+    hiddenEnd: 0,
   }
   if (outline.stroke === 'none') return paint
 
@@ -85,12 +90,14 @@ export function resolveShapePaint(
     )
     paint.defs += marker.def
     paint.markerAttrs += attr('marker-start', `url(#${marker.id})`)
+    paint.hiddenStart = (paint.strokeWidth * arrowSize(head.length)) / 2
   }
   const tail = getLineEnds(shape, 'tail', presentation)
   if (tail && tail.type !== 'none') {
     const marker = buildArrowMarker(tail.type, tail.width, tail.length, outline.tailColor, 'auto')
     paint.defs += marker.def
     paint.markerAttrs += attr('marker-end', `url(#${marker.id})`)
+    paint.hiddenEnd = (paint.strokeWidth * arrowSize(tail.length)) / 2
   }
   return paint
 }

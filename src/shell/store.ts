@@ -125,6 +125,7 @@ export const store = {
   /** The reader has left the end: new text must not scroll the view. */
   chatFollowPaused: false,
   chatTouchActive: false,
+  /** A draw waits until the finger is lifted or the selection is gone. */
   chatTouchPendingRender: false,
   chatSelectionActive: false,
 

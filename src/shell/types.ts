@@ -152,7 +152,10 @@ export interface TimelineItem {
   /** System notes: whether it tells of a failure. Tool calls: what went wrong. */
   error?: unknown
   noteKind?: 'retry' | 'connection' | 'error' | 'interrupted'
-  modelNotice?: { retryMessage?: string }
+  /** The model has refused a message, which may be written anew. */
+  modelNotice?: { retryMessage?: Pick<TimelineItem, 'content' | 'goal'> }
+  /** What became of a slash command that the agent's program handles by itself. */
+  localCommand?: { kind: string; suggestion?: string }
   command?: string
   aggregatedOutput?: string
   exitCode?: number | null

@@ -82,7 +82,7 @@ export async function openApp(host: PracticeHost, options: AppOptions = {}): Pro
       return touch(app.window, point.x, point.y)
     },
     async type(selector, text) {
-      const field = await app.waitFor(() => look(selector) as HTMLInputElement | null, selector)
+      const field = await app.waitFor(() => writable(selector), `a field to write in: ${selector}`)
       field.focus()
       field.value = text
       field.dispatchEvent(
@@ -106,6 +106,11 @@ export async function openApp(host: PracticeHost, options: AppOptions = {}): Pro
   function look(selector: string): HTMLElement | null {
     const found = [...app.document.querySelectorAll<HTMLElement>(selector)]
     return found.find(element => element.checkVisibility()) ?? found[0] ?? null
+  }
+
+  function writable(selector: string): HTMLInputElement | HTMLTextAreaElement | null {
+    const field = look(selector)
+    return field?.checkVisibility() && !field.matches(':disabled') ? (field as HTMLInputElement) : null
   }
 
   function byText(text: string): Element | undefined {

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'vitest'
 import type { EventBatch, HistoryPage, QueueEntry, QueueReceipt, SessionState } from '../../src/shell/types'
 import { type PracticeHost, startHost } from '../host'
+import { scripts } from './agents/scripts'
 
 async function ask<T>(host: PracticeHost, call: string, body?: unknown): Promise<T> {
   const [method = '', path = ''] = call.split(' ')
@@ -96,6 +97,22 @@ test('an agent waits for leave, and an interruption ends its wait', async () => 
     ['completed', 'interrupted'],
   )
   assert.deepEqual(host.session('s2').requests, [])
+})
+
+test('every word of the guide has its agent, which comes to its end', async () => {
+  const endings: Record<string, string> = { 失败: 'failed', 断线: 'disconnected' }
+  for (const { word } of scripts) {
+    const host = startHost({ sessions: [{ id: 's1', items: [{ text: '早些时候' }] }], speed: 1e6 })
+    const session = host.session('s1')
+    await ask(host, 'POST /sessions/s1/queue', message('m1', `请${word}`))
+    while (session.run) {
+      const { requestId } = session.requests[0]?.payload ?? {}
+      const answer = { requestId, decision: 'accept', message_id: 'r1' }
+      if (requestId) await ask(host, 'POST /sessions/s1/respond', answer)
+      await ask(host, `GET /sessions/s1/events?after=${session.seq}&wait_ms=600`)
+    }
+    assert.equal(session.state.status, endings[word] ?? 'completed', word)
+  }
 })
 
 test('a long poll ends with the first news, and when its caller goes away', async () => {

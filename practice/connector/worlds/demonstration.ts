@@ -31,34 +31,20 @@ export function demonstration(world: World): void {
   })
 
   past('guide', 'acme-web', '从这里开始', 5, guide)
-  working(
-    'login',
-    'acme-web',
-    '修复弱网下的登录回调超时',
-    134,
+  working('login', 'acme-web', '修复弱网下的登录回调超时', 134, [
     '可以，按这个改，并补上弱网的集成测试。需要审批就问我。',
-    login,
-  )
-  const migration = working(
-    'migration',
-    'billing',
-    '把结算服务迁到新队列',
-    4 * minute,
+    '完成后把改动写进更新说明。',
+    '再检查一遍退出登录的流程。',
+  ])
+  working('migration', 'billing', '把结算服务迁到新队列', 4 * minute, [
     '把旧队列的消息迁到新队列，大约需要十分钟。',
-    [],
-  )
-  for (const text of ['迁移完成后，写一份报告给财务同事。', '顺便看看有没有超过 30 天的死信。']) {
-    take(world, migration, world.id('message'), { text, images: [], web_search_mode: 'auto' })
-  }
-  working(
-    'nightly',
-    'ops-scripts',
-    '夜间任务为什么会重复执行',
-    9 * minute,
+    '迁移完成后，写一份报告给财务同事。',
+    '顺便看看有没有超过 30 天的死信。',
+  ])
+  working('nightly', 'ops-scripts', '夜间任务为什么会重复执行', 9 * minute, [
     '夜间任务有时会执行两次，找到原因。有不清楚的先提问。',
-    [],
-  )
-  working('release', 'ops-scripts', '发布 2.8.0', 12 * minute, '准备发布 2.8.0，需要的信息用表单问我。', [])
+  ])
+  working('release', 'ops-scripts', '发布 2.8.0', 12 * minute, ['准备发布 2.8.0，需要的信息用表单问我。'])
   past('error-codes', 'data-import', '整理导入脚本的错误码', 25 * minute, everyCard)
   past(
     'search-tests',
@@ -159,17 +145,16 @@ export function demonstration(world: World): void {
     update(created, { status: 'completed', created: updated - day, updated, ...state })
   }
 
-  /** A session whose agent has been at work for `ago` seconds. */
-  function working(id: string, project: string, title: string, ago: number, text: string, items: PastItem[]) {
+  /** A session whose agent has been at work on the first message for `ago` seconds. The others wait. */
+  function working(id: string, project: string, title: string, ago: number, messages: string[]): void {
     const created = session(id, project, title)
-    if (items.length) writePast(world, created, items, { ago: ago + minute })
-    created.ago = ago
-    take(world, created, world.id('message'), { text, images: [] })
     if (id === 'login') {
+      writePast(world, created, login, { ago: ago + minute })
       const goal = { objective: '弱网下登录成功率回到 99.5%', status: 'active', timeUsedSeconds: 2_530 }
       emit(world, created, 'thread/goal/updated', { goal })
     }
-    return created
+    created.ago = ago
+    for (const text of messages) take(world, created, world.id('message'), { text, images: [] })
   }
 }
 

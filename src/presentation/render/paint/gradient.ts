@@ -1,7 +1,7 @@
 import type { ThemeContext } from '../../model/color/theme'
-import type { PresentationHandle, ShapeHandle } from '../../model/deck/handles'
+import type { ShapeHandle } from '../../model/deck/handles'
 import type { GradientSpec } from '../../model/shape/fills'
-import { getShapeFlips, getShapeRotation, getTransformEffective } from '../../model/shape/shapes'
+import { getShapeFlips, getShapeRotation } from '../../model/shape/shapes'
 import { nextDefId } from '../render-state'
 import { attr } from '../svg-output'
 import { type PaintServer, resolvePaintColor } from './colors'
@@ -89,12 +89,9 @@ export function buildGradientPaint(
 export function gradientCounterRotation(
   spec: GradientSpec,
   shape: ShapeHandle,
-  presentation: PresentationHandle,
+  { w, h }: { w: number; h: number },
 ): string {
-  if (spec.rotateWithShape !== false) return ''
-  const bounds = getTransformEffective(presentation, shape)
-  if (!bounds || bounds.w <= 0 || bounds.h <= 0) return ''
-  const { w, h } = bounds
+  if (spec.rotateWithShape !== false || !(w > 0 && h > 0)) return ''
   const angle = (getShapeRotation(shape) * Math.PI) / 180
   const cos = Math.cos(angle)
   const sin = Math.sin(angle)

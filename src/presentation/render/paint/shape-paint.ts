@@ -19,7 +19,7 @@ import {
   getLineOpacity,
   type LineStyle,
 } from '../../model/shape/lines'
-import { getTransformEffective } from '../../model/shape/shapes'
+import { getTransformEffective, type ShapeBounds } from '../../model/shape/shapes'
 import { nextDefId } from '../render-state'
 import { attr, presetDashArrays } from '../svg-output'
 import { resolvePaintColor } from './colors'
@@ -45,15 +45,18 @@ export interface ShapePaint {
 const defaultLineEmu = 9525
 const defaultLineColor = '#9CA3AF'
 
+/** `box` is where the shape is drawn, in EMU: its own bounds, unless a group shows it at another size. */
 export function resolveShapePaint(
   shape: ShapeHandle,
   fill: ShapeFill,
   line: LineStyle,
   context: ThemeContext | null,
   presentation: PresentationHandle,
+  box: ShapeBounds | null = getTransformEffective(presentation, shape),
 ): ShapePaint {
-  const interior = interiorPaint(shape, fill, context, presentation)
-  const outline = outlinePaint(shape, line, context, presentation)
+  const subject: Subject = { shape, presentation, context, box: box ?? { x: 0, y: 0, w: 0, h: 0 } }
+  const interior = interiorPaint(fill, subject)
+  const outline = outlinePaint(line, subject)
   const paint: ShapePaint = {
     fill: interior.fill,
     fillAttrs: interior.attrs,
@@ -151,11 +154,16 @@ function arrowSize(size: string | undefined): number {
   return size === 'sm' ? 3 : size === 'lg' ? 7 : 5
 }
 
+interface Subject {
+  shape: ShapeHandle
+  presentation: PresentationHandle
+  context: ThemeContext | null
+  box: ShapeBounds
+}
+
 function interiorPaint(
-  shape: ShapeHandle,
   fill: ShapeFill,
-  context: ThemeContext | null,
-  presentation: PresentationHandle,
+  { shape, presentation, context, box }: Subject,
 ): { fill: string; attrs: string; defs: string } {
   const plain = (color: string, attrs = '') => ({ fill: color, attrs, defs: '' })
   switch (fill.kind) {
@@ -168,8 +176,7 @@ function interiorPaint(
     case 'gradient': {
       const spec = getGradientFillEffective(presentation, shape)
       if (!spec) return plain(getFillColorEffective(presentation, shape) ?? 'none')
-      const rotation = gradientCounterRotation(spec, shape, presentation)
-      return { ...buildGradientPaint(spec, context, rotation), attrs: '' }
+      return { ...buildGradientPaint(spec, context, gradientCounterRotation(spec, shape, box)), attrs: '' }
     }
     case 'pattern': {
       const pattern = getPatternFillEffective(presentation, shape)
@@ -189,31 +196,25 @@ interface Outline {
   tailColor: string
 }
 
-function outlinePaint(
-  shape: ShapeHandle,
-  line: LineStyle,
-  context: ThemeContext | null,
-  presentation: PresentationHandle,
-): Outline {
+function outlinePaint(line: LineStyle, { shape, presentation, context, box }: Subject): Outline {
   if (line.kind === 'solid') {
     const color =
       getLineColor(presentation, shape) ?? resolvePaintColor(line.color, context, defaultLineColor)
     return { stroke: color, defs: '', headColor: color, tailColor: color }
   }
   const spec = line.kind === 'gradient' ? getLineGradient(shape, presentation) : null
-  const bounds = spec && getTransformEffective(presentation, shape)
-  if (!spec || !bounds || line.kind !== 'gradient') {
+  if (!spec || line.kind !== 'gradient') {
     return { stroke: 'none', defs: '', headColor: defaultLineColor, tailColor: defaultLineColor }
   }
   const stops = [...spec.stops].sort((a, b) => a.offset - b.offset)
   const endColor = (stop: GradientSpec['stops'][number] | undefined) =>
     stop ? (stop.resolvedColor ?? resolvePaintColor(stop.color, context, defaultLineColor)) : defaultLineColor
-  const { x, y, w, h } = bounds
+  const { x, y, w, h } = box
   // A straight line has no area, and a gradient over an empty area draws nothing: it gets the line's own width
   const width = line.widthEmu ?? defaultLineEmu
   const server =
     w > 0 && h > 0
-      ? buildGradientPaint(spec, context, gradientCounterRotation(spec, shape, presentation))
+      ? buildGradientPaint(spec, context, gradientCounterRotation(spec, shape, box))
       : buildGradientPaint(spec, context, '', {
           x: (w > 0 ? x : x - width / 2) / 9525,
           y: (h > 0 ? y : y - width / 2) / 9525,

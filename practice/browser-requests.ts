@@ -1,3 +1,4 @@
+import type { HostReply, HostRequest } from './connector/connector'
 import { refuseUnpaired } from './connector/system'
 import type { PracticeHost } from './host'
 
@@ -6,6 +7,11 @@ const base = '/vantle-api'
 /** `fetch` and `XMLHttpRequest` for a page whose server is the practice host. */
 export function browserRequests(window: Window & typeof globalThis, host: PracticeHost) {
   const realFetch = window.fetch.bind(window)
+
+  /** A host that is out of reach doesn't even ask for a pairing. */
+  async function answer(request: HostRequest, authorization: string | null): Promise<HostReply> {
+    return (host.offline ? null : refuseUnpaired(request, authorization)) ?? host.handle(request)
+  }
 
   async function fetch(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
     const url = String(input)
@@ -18,9 +24,7 @@ export function browserRequests(window: Window & typeof globalThis, host: Practi
     }
     try {
       const authorization = new Headers(init.headers).get('Authorization')
-      const reply =
-        refuseUnpaired(request, authorization) ??
-        (await host.handle({ ...request, signal: signal ?? undefined }))
+      const reply = await answer({ ...request, signal: signal ?? undefined }, authorization)
       signal?.throwIfAborted()
       const headers = { 'Content-Type': 'application/json' }
       return new window.Response(JSON.stringify(reply.body), { status: reply.status, headers })
@@ -69,7 +73,7 @@ export function browserRequests(window: Window & typeof globalThis, host: Practi
         signal: this.stop.signal,
       }
       try {
-        const reply = refuseUnpaired(request, this.authorization) ?? (await host.handle(request))
+        const reply = await answer(request, this.authorization)
         this.status = reply.status
         this.responseText = JSON.stringify(reply.body)
         this.response = this.responseType === 'json' ? reply.body : this.responseText

@@ -58,14 +58,9 @@ test('text is neither mirrored nor stretched by its shape and the groups around 
   assert.match(flipped, /<g transform="rotate\(180 48.00 48.00\)">/)
 
   const grouped = draw(group('flipH="1"', testShape({ text: 'In' }), 2))
-  assert.match(
-    grouped,
-    /<g transform="translate\(200.00 0\) scale\(-1 1\) translate\(0.00 0.00\) scale\(2.000000 2.000000\)">/,
-  )
-  assert.match(
-    grouped,
-    /<g transform="translate\(96.00 0\) scale\(-1 1\)"><g transform="scale\(0.500000 0.500000\)">/,
-  )
+  assert.match(grouped, /<g transform="translate\(200.00 0\) scale\(-1 1\) translate\(0.00 0.00\)">/)
+  assert.match(grouped, /<rect x="0.00" y="0.00" width="192.00" height="192.00"/)
+  assert.match(grouped, /<g transform="translate\(192.00 0\) scale\(-1 1\)"><g data-pptx-paragraph/)
   const twice = draw(group('flipH="1"', group('flipH="1"', testShape({ text: 'In' }))))
   assert.doesNotMatch(twice, /<g transform="translate\(96.00 0\) scale\(-1 1\)">/)
 })

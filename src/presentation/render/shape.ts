@@ -65,8 +65,9 @@ export function renderShape(
   theme: ThemeContext | null,
   context: RenderContext,
 ): string {
-  const box = getTransformEffective(presentation, shape)
-  if (!box) return ''
+  const ownBox = getTransformEffective(presentation, shape)
+  if (!ownBox) return ''
+  const box = scaleBox(ownBox, context.groupScale)
   const hasArea = box.w > 0 && box.h > 0
   switch (getShapeKind(shape)) {
     case 'group':
@@ -75,7 +76,7 @@ export function renderShape(
       return hasArea ? renderFrame(shape, presentation, theme, context, box) : ''
     case 'connector':
       return box.w > 0 || box.h > 0
-        ? renderConnector(shape, box, theme, paintOf(shape, presentation, theme))
+        ? renderConnector(shape, box, theme, paintOf(shape, presentation, theme, box))
         : ''
     case 'picture':
       if (!hasArea) return ''
@@ -87,7 +88,7 @@ export function renderShape(
         text: '',
         bytes: getPictureBytes(shape),
         format: getPictureFormat(shape),
-        paint: paintOf(shape, presentation, theme),
+        paint: paintOf(shape, presentation, theme, box),
       })
     case 'shape':
       return renderPlainShape(shape, presentation, theme, context, box)
@@ -98,9 +99,10 @@ function paintOf(
   shape: ShapeHandle,
   presentation: PresentationHandle,
   theme: ThemeContext | null,
+  box: ShapeBounds,
 ): ShapePaint {
   const fill = getFillEffective(presentation, shape)
-  return resolveShapePaint(shape, fill, getLineEffective(presentation, shape), theme, presentation)
+  return resolveShapePaint(shape, fill, getLineEffective(presentation, shape), theme, presentation, box)
 }
 
 function renderPlainShape(
@@ -111,7 +113,7 @@ function renderPlainShape(
   box: ShapeBounds,
 ): string {
   const text = shapeText(shape, presentation, theme, context, box)
-  const paint = paintOf(shape, presentation, theme)
+  const paint = paintOf(shape, presentation, theme, box)
   if (!(box.w > 0 && box.h > 0)) return flatLine(shape, box, theme, paint) + text
 
   const transform = shapeTransform(shape, box)
@@ -216,14 +218,8 @@ function shapeText(
   context: RenderContext,
   box: ShapeBounds,
 ): string {
-  // Text is laid out at the size at which the groups around it show it, so that they don't stretch it
-  const { sx, sy } = context.groupScale
-  const scaled = sx !== 1 || sy !== 1
-  const textBox = scaled ? { x: box.x * sx, y: box.y * sy, w: box.w * sx, h: box.h * sy } : box
-  let text = renderTextBody(presentation, shape, textBox, theme, getPlaceholderType(shape), context)
+  const text = renderTextBody(presentation, shape, box, theme, getPlaceholderType(shape), context)
   if (!text) return ''
-  if (scaled) text = `<g transform="scale(${(1 / sx).toFixed(6)} ${(1 / sy).toFixed(6)})">${text}</g>`
-
   const angle = (getShapeRotation(shape) + (getShapeFlips(shape)?.vertical ? 180 : 0)) % 360
   const { cx, cy, mirrorX } = centreOf(box)
   const items = [angle ? `rotate(${angle} ${cx} ${cy})` : '', context.groupReflected ? mirrorX : '']
@@ -260,6 +256,10 @@ function tableLabel(shape: ShapeHandle): string {
   }
 }
 
+/**
+ * Draws the members of a group at the size at which it shows them. An SVG scale would stretch their outlines and
+ * text too, and some groups count in units of their own, in which two decimals are a long way.
+ */
 function renderGroup(
   group: ShapeHandle,
   presentation: PresentationHandle,
@@ -274,23 +274,20 @@ function renderGroup(
   const space = getGroupTransform(group)
   if (!space) return `<g>${draw(context)}</g>`
 
-  const { outer, inner } = space
-  const fx = scaleFactor(outer.w, inner.w)
-  const fy = scaleFactor(outer.h, inner.h)
-  const [scaleX, scaleY] = [fx.toFixed(6), fy.toFixed(6)]
-  const [tx, ty] = [emuToPx(outer.x - inner.x * fx), emuToPx(outer.y - inner.y * fy)]
+  const { inner } = space
+  const outer = scaleBox(space.outer, context.groupScale)
+  const sx = scaleFactor(outer.w, inner.w, context.groupScale.sx)
+  const sy = scaleFactor(outer.h, inner.h, context.groupScale.sy)
+  const [tx, ty] = [emuToPx(outer.x - inner.x * sx), emuToPx(outer.y - inner.y * sy)]
   const turns = [
     ...shapeTurns(group, box),
-    {
-      forward: `translate(${tx} ${ty}) scale(${scaleX} ${scaleY})`,
-      inverse: `scale(${1 / Number(scaleX)} ${1 / Number(scaleY)}) translate(${-Number(tx)} ${-Number(ty)})`,
-    },
+    { forward: `translate(${tx} ${ty})`, inverse: `translate(${-Number(tx)} ${-Number(ty)})` },
   ]
   const flips = getShapeFlips(group)
   const mirrors = Boolean(flips) && flips?.horizontal !== flips?.vertical
   const markup = draw({
     ...context,
-    groupScale: { sx: context.groupScale.sx * fx, sy: context.groupScale.sy * fy },
+    groupScale: { sx, sy },
     groupReflected: context.groupReflected !== mirrors,
     inverseGroupTransform: `${turns
       .map(turn => turn.inverse)
@@ -300,9 +297,16 @@ function renderGroup(
   return `<g transform="${turns.map(turn => turn.forward).join(' ')}">${markup}</g>`
 }
 
+const scaleBox = ({ x, y, w, h }: ShapeBounds, { sx, sy }: RenderContext['groupScale']): ShapeBounds => ({
+  x: x * sx,
+  y: y * sy,
+  w: w * sx,
+  h: h * sy,
+})
+
 /** A group of level lines has no height, neither outside nor inside: its members keep their size. */
-function scaleFactor(outer: number, inner: number): number {
-  return outer === 0 && inner === 0 ? 1 : outer / (inner || 1)
+function scaleFactor(outer: number, inner: number, around: number): number {
+  return outer === 0 && inner === 0 ? around : outer / (inner || 1)
 }
 
 /** How a shape is turned and mirrored about its centre, in the order of an SVG transform list. */

@@ -53,9 +53,10 @@ export function readCustomGeometry(custGeom: XmlElement, w: number, h: number): 
     readGuideList(findDmlChild(custGeom, 'gdLst'), guides)
     return {
       textRect: readGeometryTextRect(findDmlChild(custGeom, 'rect'), guides),
-      paths: findDmlChildren(findDmlChild(custGeom, 'pathLst'), 'path').map(path =>
-        readGeometryPath(path, guides),
-      ),
+      // a path without a size of its own counts in the shape's, also where a group shows the shape larger
+      paths: findDmlChildren(findDmlChild(custGeom, 'pathLst'), 'path')
+        .map(path => readGeometryPath(path, guides))
+        .map(path => ({ ...path, w: path.w ?? w, h: path.h ?? h })),
     }
   } catch (error) {
     if (error instanceof GeometryError) return null

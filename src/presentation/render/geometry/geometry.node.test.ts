@@ -122,7 +122,7 @@ test('a shape can bring its own geometry, or is refused as a whole', () => {
     paths: [
       {
         w: 21600,
-        h: null,
+        h: 100,
         fill: 'darken',
         stroke: false,
         commands: [

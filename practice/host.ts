@@ -109,7 +109,12 @@ export function startHost(options: ConnectorOptions = {}): PracticeHost {
       const released = new Promise<void>(resolve => {
         release = resolve
       })
-      const fault: Fault = { call, times: Number.POSITIVE_INFINITY, reply: () => released }
+      const reply = (signal?: AbortSignal) =>
+        new Promise<void>((resolve, reject) => {
+          signal?.addEventListener('abort', () => reject(signal.reason), { once: true })
+          void released.then(resolve)
+        })
+      const fault: Fault = { call, times: Number.POSITIVE_INFINITY, reply }
       faults.push(fault)
       return () => {
         fault.times = 0

@@ -1,6 +1,8 @@
 import type { ThemeContext } from '../model/color/theme'
 import type { PresentationHandle, ShapeHandle } from '../model/deck/handles'
 import { getGroupChildren, getPlaceholderType, getShapeKind } from '../model/deck/shape-tree'
+import { detectImageFormat } from '../model/package/image-headers'
+import { getObjectPictureBytes } from '../model/shape/embedded-objects'
 import { getFillEffective } from '../model/shape/fills'
 import { getLineEffective, getLineSketchStyle } from '../model/shape/lines'
 import { getBlipFillBytes, getPictureBytes, getPictureFormat } from '../model/shape/pictures'
@@ -243,6 +245,12 @@ function renderFrame(
   if (isTableFrame(shape)) {
     const table = renderTable(shape, presentation, x, y, w, h, transform, theme, context)
     return table || fallbackBox('graphicFrame', tableLabel(shape), box, transform)
+  }
+  const bytes = getObjectPictureBytes(shape)
+  if (bytes) {
+    const paint = paintOf(shape, presentation, theme, box)
+    const format = detectImageFormat(bytes)
+    return renderPicture({ presentation, shape, box, transform, text: '', bytes, format, paint })
   }
   return fallbackBox('graphicFrame', 'graphicFrame', box, transform)
 }

@@ -55,6 +55,7 @@ export const RelationshipType = {
   diagramQuickStyle: `${officeDocument}/diagramQuickStyle`,
   diagramColors: `${officeDocument}/diagramColors`,
   media: `${office}/2007/relationships/media`,
+  vmlDrawing: `${officeDocument}/vmlDrawing`,
   video: `${officeDocument}/video`,
   audio: `${officeDocument}/audio`,
   font: `${officeDocument}/font`,

@@ -266,7 +266,7 @@ function parseRelationships(text: string): Relationships {
   return { items }
 }
 
-function writeRelationships(rels: Relationships): string {
+export function writeRelationships(rels: Relationships): string {
   const items = rels.items.map(({ id, type, target, targetMode }) => ({
     name: 'Relationship',
     attrs: {

@@ -65,7 +65,7 @@ export function emitShadowGlowLayer(
         `${attr('width', formatCoord(segment.width + 2 * margin))}` +
         `${attr('height', formatCoord(2 * size + 2 * margin))}`
       const filter = `<filter${attr('id', id)} filterUnits="userSpaceOnUse"${region}>${steps}</filter>`
-      return `<defs>${filter}</defs>${segmentCopy(segment, x, baselineY, attr('filter', `url(#${id})`))}`
+      return `<defs>${filter}</defs>${segmentCopy(segment, { ...position, x }, attr('filter', `url(#${id})`) + hidden)}`
     }
     if (shadow) {
       const { distance, blur, dx, dy } = readShadow(shadow)
@@ -89,8 +89,8 @@ export function emitShadowGlowLayer(
   return markup
 }
 
-function segmentCopy(segment: LineSegment, x: number, baselineY: number, more: string): string {
-  return `${textStart({ anchor: 'start', x, baselineY }, more + hidden)}${segmentTspan(segment)}</text>`
+function segmentCopy(segment: LineSegment, position: LinePosition, more = ''): string {
+  return `${textStart({ ...position, anchor: 'start' }, more)}${segmentTspan(segment, position)}</text>`
 }
 
 /** Mirrored copies that fade out, each turned about its alignment point. */
@@ -140,7 +140,7 @@ export function emitReflectionLayer(
       (blur ? attr('filter', `url(#${id}-blur)`) : '')
     markup +=
       `<defs>${defs}${blurDef}</defs><g${group} data-pptx-reflection="text"${hidden}>` +
-      `${textStart({ anchor: 'start', x, baselineY })}${segmentTspan(segment)}</text></g>`
+      `${segmentCopy(segment, { ...position, x })}</g>`
   }
   return markup
 }
@@ -186,7 +186,7 @@ export function emitInnerShadowLayer(
       '<feComposite in="innerColor" in2="innerMask" operator="in" result="innerOut"/>' +
       '<feComposite in="innerOut" in2="SourceAlpha" operator="in"/>'
     const filter = `<filter${attr('id', id)}${roomyRegion}>${steps}</filter>`
-    markup += `<defs>${filter}</defs>${segmentCopy(segment, x, position.baselineY, attr('filter', `url(#${id})`))}`
+    markup += `<defs>${filter}</defs>${segmentCopy(segment, { ...position, x }, attr('filter', `url(#${id})`) + hidden)}`
   }
   return markup
 }
@@ -229,7 +229,10 @@ export function emitBevelLayer(
     `<filter${attr('id', id)}${roomyRegion} color-interpolation-filters="sRGB" data-pptx-bevel="1">` +
     `${steps}</filter>`
   const copy = segments.map(segment =>
-    segmentTspan(bevelled(segment) ? segment : { ...segment, piece: effectLayerStyle(segment.piece) }),
+    segmentTspan(
+      bevelled(segment) ? segment : { ...segment, piece: effectLayerStyle(segment.piece) },
+      position,
+    ),
   )
   const more = `${attr('filter', `url(#${id})`)}${hidden} data-pptx-bevel="text"`
   return `<defs>${filter}</defs>${textStart(position, more)}${copy.join('')}</text>`

@@ -7,7 +7,7 @@ import {
   emitShadowGlowLayer,
 } from './effect-layers'
 import { layoutTextBody, lineLeft, visibleWidth } from './layout'
-import { withoutTrailingSpaces } from './line-breaking'
+import { cjk, withoutTrailingSpaces } from './line-breaking'
 import { buildLayoutInput } from './pieces'
 import type {
   BulletPiece,
@@ -20,6 +20,7 @@ import type {
   TextPiece,
   TextRenderInput,
 } from './records'
+import { lineTurn } from './records'
 import type { LinePosition, LineSegment, NextEffectId } from './segments'
 import { effectLayerStyle, mergeLineSegments, segmentTspan, textStart } from './segments'
 
@@ -34,11 +35,12 @@ export function renderPreparedText(input: TextRenderInput): string {
 export function renderSvgTextBody(input: TextLayoutInput, measure: MeasureText): string {
   const layout = layoutTextBody(input, measure)
   const { defs, placements } = buildTextPaintDefs(layout.placements)
-  const markup = defs + emitTextLines(placements, input.effectsOnly, input.effectKind)
-  if (layout.vert !== 'cw90' && layout.vert !== 'cw270') return markup
-  const angle = layout.vert === 'cw90' ? 90 : 270
-  const turn = `rotate(${angle} ${formatCoord(layout.cx)} ${formatCoord(layout.cy)})`
-  return `<g${attr('transform', turn)}>${markup}</g>`
+  const { effectsOnly, effectKind, vert } = input
+  const markup = defs + emitTextLines(placements, effectsOnly, effectKind, vert === 'eastAsian')
+  const turn = lineTurn(vert)
+  if (!turn) return markup
+  const transform = `rotate(${turn} ${formatCoord(layout.cx)} ${formatCoord(layout.cy)})`
+  return `<g${attr('transform', transform)}>${markup}</g>`
 }
 
 // Paint
@@ -109,6 +111,7 @@ export function emitTextLines(
   placements: LinePlacement[],
   effectsOnly = false,
   effectKind: TextEffectKind = 'all',
+  eastAsian = false,
 ): string {
   const text = textIdCounter++
   let ids = 0
@@ -124,7 +127,7 @@ export function emitTextLines(
     }
     if (line.bullet && !effectsOnly)
       markup += bulletMarkup(line.bullet.b, line.bullet.x + dx + nudgeX, baselineY)
-    markup += emitTextLine(placement, nextId, effectsOnly, effectKind)
+    markup += emitTextLine(placement, nextId, effectsOnly, effectKind, eastAsian)
   }
   return paragraph === null ? markup : `${markup}</g>`
 }
@@ -149,10 +152,14 @@ export function emitTextLine(
   nextId: NextEffectId,
   effectsOnly: boolean,
   effectKind: TextEffectKind,
+  eastAsian: boolean,
 ): string {
   const segments = mergeLineSegments(withoutTrailingSpaces(line.tokens).filter(token => !token.isBreak))
   if (!segments.length) return ''
   const position: LinePosition = { anchor: line.textAnchor, x: line.anchorX + dx + nudgeX, baselineY }
+  if (eastAsian && segments.some(segment => cjk.test(segment.text))) {
+    position.upright = (line.ascent - line.descent) / 2
+  }
   if (effectsOnly && effectKind === 'fill') return paintedTextLayer(segments, position, nextId)
 
   const asked = (kind: TextEffectKind) => effectKind === kind || effectKind === 'all'
@@ -165,16 +172,16 @@ export function emitTextLine(
     emitHighlightRects(segments, position) +
     shadow +
     reflection +
-    `${textStart(position)}${segments.map(linkedTspan).join('')}</text>` +
+    `${textStart(position)}${segments.map(segment => linkedTspan(segment, position)).join('')}</text>` +
     bevel +
     innerShadow +
     emitDecorationLines(segments, position)
   )
 }
 
-function linkedTspan(segment: LineSegment): string {
+function linkedTspan(segment: LineSegment, position: LinePosition): string {
   const { href, hrefTip } = segment.piece
-  const tspan = segmentTspan(segment)
+  const tspan = segmentTspan(segment, position)
   if (!href) return tspan
   const title = hrefTip === undefined ? '' : `<title>${escapeSvgText(hrefTip)}</title>`
   return `<a${linkAttributes(href)}>${title}${tspan}</a>`
@@ -193,7 +200,7 @@ function paintedTextLayer(segments: LineSegment[], position: LinePosition, nextI
   )
   return (
     emitShadowGlowLayer(shown, position, nextId) +
-    `${textStart(position, ' aria-hidden="true" pointer-events="none"')}${shown.map(segmentTspan).join('')}</text>` +
+    `${textStart(position, ' aria-hidden="true" pointer-events="none"')}${shown.map(segment => segmentTspan(segment, position)).join('')}</text>` +
     emitDecorationLines(shown, position)
   )
 }

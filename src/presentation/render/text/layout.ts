@@ -16,7 +16,7 @@ import type {
   TextMetrics,
   TextPiece,
 } from './records'
-import { effectiveSizePx } from './records'
+import { effectiveSizePx, lineTurn } from './records'
 
 /** The line is drawn a little lower than its metrics say, as a presentation program does. */
 const firstLineNudge = 0.036
@@ -26,8 +26,7 @@ export function layoutTextBody(input: TextLayoutInput, measure: MeasureText): Te
   const { box, vert, columns, anchor } = input
   const cx = box.x + box.w / 2
   const cy = box.y + box.h / 2
-  const turned = vert === 'cw90' || vert === 'cw270'
-  const area = turned ? { x: cx - box.h / 2, y: cy - box.w / 2, w: box.h, h: box.w } : box
+  const area = lineTurn(vert) ? { x: cx - box.h / 2, y: cy - box.w / 2, w: box.h, h: box.w } : box
   const ruler = createRuler(measure)
   const { placements, requiredH } =
     vert === 'none' && columns && columns.count >= 2

@@ -7,7 +7,7 @@ const whitespace = '\\t\\n\\v\\f\\r \\u00a0\\u1680\\u2000-\\u200a\\u2028\\u2029\
 const chunk = new RegExp(`\\t|[${whitespace.slice(2)}]+|[^${whitespace}]+`, 'g')
 const blank = new RegExp(`^[${whitespace}]`)
 
-const cjk =
+export const cjk =
   /[\u1100-\u115f\u2e80-\u303e\u3041-\u4dbf\u4e00-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe30-\ufe4f\uff00-\uff60\uffe0-\uffe6]/
 const closing = /^[、。，．・）」』】〉》”’！？：；ー〜…,.!?:;)\]}]+$/
 const opening = /^[（「『【〈《“‘([{]+$/

@@ -37,6 +37,7 @@ import { measureLayoutHeight } from './layout'
 import { computeNumberLabels } from './numbering'
 import { buildLayoutInput } from './pieces'
 import type { ParagraphData, Rect, RunData, TextRenderInput, VerticalMode } from './records'
+import { lineTurn } from './records'
 
 const defaultSideInset = 91440
 const defaultTopInset = 45720
@@ -67,7 +68,7 @@ export function prepareTextBody(
 
   const body = getBodyPropertiesEffective(presentation, shape)
   const vert = textVertMode(body.vert)
-  const turned = vert === 'cw90' || vert === 'cw270'
+  const turned = lineTurn(vert) !== 0
   const rect = textRect(shape, box, body, turned && context.mode === 'svg', context.groupReflected)
   const { fonts } = getThemeContext(shape.slide)
   const input: TextRenderInput = {
@@ -114,9 +115,10 @@ function defaultFontSizePt(placeholderType: string | null): number {
 export function textVertMode(vert: string | null | undefined): VerticalMode {
   switch (vert) {
     case 'vert':
+      return 'cw90'
     case 'eaVert':
     case 'mongolianVert':
-      return 'cw90'
+      return 'eastAsian'
     case 'vert270':
       return 'cw270'
     case 'wordArtVert':

@@ -36,7 +36,8 @@ export interface Rect {
   h: number
 }
 
-export type VerticalMode = 'none' | 'cw90' | 'cw270' | 'upright'
+/** Lines turned clockwise, of which "eastAsian" keeps Chinese characters upright, or letters stacked upright. */
+export type VerticalMode = 'none' | 'cw90' | 'cw270' | 'eastAsian' | 'upright'
 export type TextAnchor = 'top' | 'center' | 'bottom'
 export type TextEffectKind = 'all' | 'reflection' | 'fill' | 'bevel' | 'innerShadow'
 
@@ -271,6 +272,11 @@ export interface TextLayoutResult {
   cx: number
   cy: number
   anchorShift: number
+}
+
+/** By how many degrees the lines are turned. */
+export function lineTurn(vert: VerticalMode): 0 | 90 | 270 {
+  return vert === 'cw270' ? 270 : vert === 'cw90' || vert === 'eastAsian' ? 90 : 0
 }
 
 /** The baseline shift of a piece, up. */

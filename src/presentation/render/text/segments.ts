@@ -17,6 +17,11 @@ export interface LinePosition {
   anchor: LayoutLine['textAnchor']
   x: number
   baselineY: number
+  /**
+   * In turned lines with upright Chinese characters: how far the middle of the line, on which these stand, lies
+   * above the baseline.
+   */
+  upright?: number
 }
 
 export type NextEffectId = (kind: string) => string
@@ -90,14 +95,19 @@ export function placedSegments(segments: LineSegment[], { anchor, x }: LinePosit
 }
 
 /** The start tag of a `text` element; `more` are further attributes, each with its leading blank. */
-export function textStart({ anchor, x, baselineY }: LinePosition, more = ''): string {
-  const place = attr('x', formatCoord(x)) + attr('y', formatCoord(baselineY))
+export function textStart({ anchor, x, baselineY, upright }: LinePosition, more = ''): string {
+  let place = attr('x', formatCoord(x)) + attr('y', formatCoord(baselineY - (upright ?? 0)))
+  if (upright !== undefined) {
+    // The browser's own vertical writing runs down the page, so the text is turned back against its line
+    const centre = `${formatCoord(x)} ${formatCoord(baselineY - upright)}`
+    place += ` writing-mode="vertical-rl"${attr('transform', `rotate(-90 ${centre})`)}`
+  }
   return `<text${place}${attr('text-anchor', anchor)} xml:space="preserve"${more}>`
 }
 
-export function segmentTspan({ text, piece, width, isTab }: LineSegment): string {
+export function segmentTspan({ text, piece, width, isTab }: LineSegment, { upright }: LinePosition): string {
   // A character without width, moved by the advance of the tab.
-  if (isTab) return `<tspan${attr('dx', formatCoord(width))}>&#8203;</tspan>`
+  if (isTab) return `<tspan${attr(upright === undefined ? 'dx' : 'dy', formatCoord(width))}>&#8203;</tspan>`
   const { outlineHex, outlineWidthPx = 0, kerning } = piece
   let style = attr('font-family', piece.cssFamily ?? piece.family)
   style += attr('font-size', formatCoord(effectiveSizePx(piece)))

@@ -12,6 +12,7 @@ import { cssFontList, defaultCssFontList, plainCss } from './fonts'
 import { layoutTextBody } from './layout'
 import { buildLayoutInput, linkFormat, normalizeUnderlineKind, runHasPaintFill, spacingPt } from './pieces'
 import type { ParagraphData, RunData, TextEffectKind, TextRenderInput } from './records'
+import { lineTurn } from './records'
 import { replaceSymbols } from './symbols'
 
 const emuPerPx = 9525
@@ -94,8 +95,8 @@ export function renderXhtmlText(input: TextRenderInput, { vert, columns, clipped
 /** Moves the whole text into the middle of its box, whatever the alignment of its paragraphs. */
 function anchorOffset(input: TextRenderInput): string {
   const { anchorShift, vert } = layoutTextBody(buildLayoutInput(input), input.measure)
-  if (vert === 'cw90') return `0px ${anchorShift}px`
-  return vert === 'cw270' ? `0px ${-anchorShift}px` : `${anchorShift}px 0px`
+  const turn = lineTurn(vert)
+  return turn ? `0px ${turn === 90 ? anchorShift : -anchorShift}px` : `${anchorShift}px 0px`
 }
 
 export function verticalTextCss(vert: string | null): { declarations: string; transform: string } {

@@ -213,7 +213,7 @@ function shapeParagraphs(
 }
 
 /** What differs between the text of a shape and that of a table cell. */
-export interface ParagraphSource {
+interface ParagraphSource {
   defaultPt: number
   defaultAlign: TextAlign
   formatOf: (selector: RunSelector) => RunFormat
@@ -279,7 +279,7 @@ export function prepareParagraph(
 const decimalSeparators = new Map<string, string>()
 
 /** The decimal separator of a language, where it is not a point. */
-export function decimalSeparatorField(language: string | null): { decimalSeparator?: string } {
+function decimalSeparatorField(language: string | null): { decimalSeparator?: string } {
   if (!language) return {}
   let separator = decimalSeparators.get(language)
   if (separator === undefined) {

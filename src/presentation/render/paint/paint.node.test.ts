@@ -61,9 +61,10 @@ test('diagonal patterns lean the way their names say', () => {
   const draw = (preset: string) =>
     buildPatternPaint({ preset, foreground: '#111111', background: '#EEEEEE' }).defs.match(/ d="[^"]*"/g)
   const [rising, falling] = [' d="M16 0L0 16"', ' d="M0 0L16 16"']
-  for (const kind of ['u', 'ltU', 'dkU', 'wdU', 'dashU']) expect(draw(`${kind}pDiag`), kind).toEqual([rising])
-  for (const kind of ['d', 'ltD', 'dkD', 'wdD', 'dashD'])
-    expect(draw(`${kind}nDiag`), kind).toEqual([falling])
+  for (const preset of ['upDiag', 'ltUpDiag', 'dkUpDiag', 'wdUpDiag', 'dashUpDiag']) {
+    expect(draw(preset), preset).toEqual([rising])
+    expect(draw(preset.replace(/up/i, part => (part === 'up' ? 'dn' : 'Dn'))), preset).toEqual([falling])
+  }
   expect(draw('pct20')).toEqual([falling])
   expect(draw('constructor')).toEqual([falling, rising])
 })

@@ -41,7 +41,7 @@ export function applyPicture3d(
 }
 
 /** The filter steps that light the upper edge of a picture, or null where it has no bevel. */
-export function pictureBevelFilter(shape3d: Shape3d | null): string | null {
+function pictureBevelFilter(shape3d: Shape3d | null): string | null {
   const bevel = shape3d?.bevelTop
   if (!bevel) return null
   const width = (bevel.widthEmu ?? 76200) / 9525
@@ -62,7 +62,7 @@ export function pictureBevelFilter(shape3d: Shape3d | null): string | null {
 }
 
 /** The camera's view of the picture's plane, laid flat about (cx, cy) px; null for a straight view. */
-export function cameraRotationMatrix(shape3d: Shape3d | null, cx: number, cy: number): string | null {
+function cameraRotationMatrix(shape3d: Shape3d | null, cx: number, cy: number): string | null {
   const camera = shape3d?.scene?.cameraRotation
   if (!camera || !(camera.latitudeDeg || camera.longitudeDeg || camera.revolutionDeg)) return null
   const radians = (degrees: number) => (-degrees * Math.PI) / 180

@@ -108,7 +108,7 @@ const mimeTypes = new Map<string, string>([
   ['heif', 'image/heif'],
 ])
 
-export function mimeTypeFromPartName(partName: string | null): string | null {
+function mimeTypeFromPartName(partName: string | null): string | null {
   const extension = /\.([^.]*)$/.exec(partName ?? '')?.[1]
   return mimeTypes.get(extension?.toLowerCase() ?? '') ?? null
 }
@@ -157,9 +157,8 @@ function pictureOutline(shape: ShapeHandle, box: Box): { shape: string; isSpecia
   return { shape: rect, isSpecial: false }
 }
 
-const luminance = '0.2126 0.7152 0.0722 0 0  0.2126 0.7152 0.0722 0 0  0.2126 0.7152 0.0722 0 0  0 0 0 1 0'
-const grayMatrix = (attributes = '') =>
-  `<feColorMatrix${attributes} type="matrix"${attr('values', luminance)}/>`
+const luminance = '0.2126 0.7152 0.0722 0 0 '
+const grayMatrix = `<feColorMatrix type="matrix" values="${luminance.repeat(3)}0 0 0 1 0"/>`
 
 /** Brightness, contrast, grey, two tones or black and white, as the picture asks for them. */
 function recolourFilter(
@@ -173,27 +172,27 @@ function recolourFilter(
   let steps = ''
   if (brightness || contrast) {
     const { slope, intercept } = brightnessCurve(brightness, contrast)
-    steps += transferAll(` type="linear"${attr('slope', slope)}${attr('intercept', intercept)}`, true)
+    steps += transferAll(` type="linear"${attr('slope', slope)}${attr('intercept', intercept)}`)
   }
-  if (isPictureGrayscale(shape)) steps += grayMatrix()
+  if (isPictureGrayscale(shape)) steps += grayMatrix
   if (duotone?.firstColor && duotone.secondColor) {
     const dark = hexToRgbBytes(duotone.firstColor)
     const light = hexToRgbBytes(duotone.secondColor)
     const ramps = dark.map(
       (value, i) => ` type="table"${attr('tableValues', `${value / 255} ${light[i]! / 255}`)}`,
     )
-    steps += grayMatrix(' color-interpolation-filters="sRGB"') + transfer(ramps, true)
+    steps += grayMatrix + transfer(ramps)
   }
   if (threshold !== null) {
     steps +=
-      grayMatrix() +
+      grayMatrix +
       transferAll(` type="linear" slope="1"${attr('intercept', 0.5 - threshold / 100)}`) +
       transferAll(' type="discrete" tableValues="0 1"')
   }
   if (!steps) return { defs: '', attribute: '' }
   const id = nextDefId()
   return {
-    defs: `<defs><filter${attr('id', id)}>${steps}</filter></defs>`,
+    defs: `<defs><filter${attr('id', id)} color-interpolation-filters="sRGB">${steps}</filter></defs>`,
     attribute: attr('filter', `url(#${id})`),
   }
 }
@@ -207,14 +206,13 @@ export function brightnessCurve(brightness: number, contrast: number): { slope: 
   return { slope, intercept: (lift - middle) * slope + middle + lift }
 }
 
-function transfer(channels: string[], srgb = false): string {
-  const functions = channels.map((attributes, i) => `<feFunc${'RGB'[i]}${attributes}/>`).join('')
-  const space = srgb ? ' color-interpolation-filters="sRGB"' : ''
-  return `<feComponentTransfer${space}>${functions}</feComponentTransfer>`
+function transfer(channels: string[]): string {
+  const functions = channels.map((attributes, i) => `<feFunc${'RGB'[i]}${attributes}/>`)
+  return `<feComponentTransfer>${functions.join('')}</feComponentTransfer>`
 }
 
-function transferAll(attributes: string, srgb = false): string {
-  return transfer([attributes, attributes, attributes], srgb)
+function transferAll(attributes: string): string {
+  return transfer([attributes, attributes, attributes])
 }
 
 /** A dashed box in place of a picture that can't be shown, saying why. */

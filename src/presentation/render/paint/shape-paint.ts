@@ -113,7 +113,7 @@ export function dashAttribute(dash: string | null | undefined, widthPx: number):
 }
 
 /** An arrowhead, measured in widths of its line, whose tip stands on the end point. */
-export function buildArrowMarker(
+function buildArrowMarker(
   type: string,
   width: string | undefined,
   length: string | undefined,

@@ -112,10 +112,14 @@ export interface Hooks {
 
   // agent-config/
   sessionSettings(): void
+  /** The settings of a session as they will be: what waits to be applied counts already. */
+  effectiveSessionSettings(session: SessionState): SessionState
   resumeMcpOAuth(): Promise<void>
 
   // terminal/
   openTerminal(): void
+  /** Switches the open session between its messages and the terminal of its agent. */
+  toggleSessionTerminal(): void
   restoreSessionWorkView(): Promise<void>
   clearTerminalSelections(): void
   terminalFontSize(): number

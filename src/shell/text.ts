@@ -74,3 +74,9 @@ export function byteSize(bytes: unknown): string {
   const size = Number(bytes) || 0
   return size >= 2 ** 30 ? `${(size / 2 ** 30).toFixed(1)} GB` : `${(size / 2 ** 20).toFixed(1)} MB`
 }
+
+/** "42秒" or "61分40秒", of two times in ms. */
+export function elapsedDuration(start: number, end: number): string {
+  const seconds = Math.max(0, Math.floor((end - start) / 1_000))
+  return seconds < 60 ? `${seconds}秒` : `${Math.floor(seconds / 60)}分${seconds % 60}秒`
+}

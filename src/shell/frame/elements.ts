@@ -16,6 +16,16 @@ export function $<T extends HTMLElement = HTMLElement>(id: string): T {
   return element as T
 }
 
+/**
+ * Sets properties of an element, but only those that differ: what is drawn several times a second must cost
+ * nothing while it stays the same.
+ */
+export function update<T extends HTMLElement>(element: T, properties: Partial<T>): void {
+  for (const name of Object.keys(properties) as (keyof T)[]) {
+    if (element[name] !== properties[name]) element[name] = properties[name] as T[typeof name]
+  }
+}
+
 /** Whether a click on a dialog meant the page behind it: the backdrop has the dialog as its target too. */
 export function onBackdrop(dialog: HTMLElement, { target, clientX, clientY }: MouseEvent): boolean {
   const { left, right, top, bottom } = dialog.getBoundingClientRect()

@@ -1,0 +1,130 @@
+import { updateSessionEvents } from '../conversation/session-events'
+import { $, update } from '../shell/frame/elements'
+import { renderConnection } from '../shell/frame/notices'
+import { hooks, provide } from '../shell/hooks'
+import { agentName, isClaude, store } from '../shell/store'
+import type { SessionState } from '../shell/types'
+import { renderActivity } from './activity-line'
+import { fitQuestionLayout } from './composer-popover'
+import { renderClaudeSuggestion } from './prompt-suggestion'
+import { renderQuickTools } from './quick-tools'
+
+export function initChatHeader(): void {
+  provide({ renderHeader, chatRunStatus, chatFollowAllowed })
+}
+
+/**
+ * Draws all that steers the open conversation. It runs on every keystroke and several times a second: what has
+ * not changed is not written.
+ */
+export function renderHeader(): void {
+  renderDeliveryMarks()
+  renderConnection()
+  const { current } = store
+  store.sideChatParent = (current?.side_chat && current.parent_id) || ''
+  $('app').classList.toggle('no-session', !current)
+  update($('project-files'), { hidden: !current || !hooks.openProjectFiles })
+  update($('session-events'), { hidden: !current })
+  updateSessionEvents(false)
+  update($('title'), { textContent: current?.title || '最近会话' })
+  const text = subtitle(current)
+  update($('subtitle'), { textContent: text, title: text })
+  renderComposerControls()
+  renderClaudeSuggestion()
+  renderActivity()
+  renderQuickTools()
+  fitQuestionLayout()
+}
+
+let delivery = { sid: '', paused: false, status: '' }
+
+/** Whether messages are sent, and which may join the running turn, shows on rows that are not drawn here. */
+function renderDeliveryMarks(): void {
+  const { id: sid = '', manually_stopped: paused = false, status = '' } = store.current ?? {}
+  const last = delivery
+  if (sid === last.sid && paused === last.paused && status === last.status) return
+  delivery = { sid, paused, status }
+  if (sid !== last.sid) return // whoever opened the session draws it
+  hooks.renderQueue?.()
+  hooks.renderMessages?.()
+}
+
+/** Models of the gateway carry the id of their source in front. */
+const modelSource = /^[0-9a-f]{24}\//
+
+function subtitle(session: SessionState | null): string {
+  if (!session) return store.paired ? '已连接服务器' : 'Agent · 未连接'
+  const { model = '', effort } = hooks.effectiveSessionSettings?.(session) ?? session
+  const parts = [
+    agentName(session),
+    isClaude(session) && session.claude_agent,
+    model.replace(modelSource, '') || '默认模型',
+    !isClaude(session) && effort,
+    settingsMark(session),
+  ]
+  return parts.filter(Boolean).join(' · ')
+}
+
+function settingsMark({ pending_config: pending }: SessionState): string {
+  if (pending?.status === 'failed') return '设置未生效'
+  return pending?.status === 'pending' || pending?.status === 'applying' ? '待生效' : ''
+}
+
+function renderComposerControls(): void {
+  const { current, sending, goalInput } = store
+  const uploading = Boolean(current && store.uploadStates.get(current.id))
+  const hasText = $<HTMLTextAreaElement>('input').value.trim() !== ''
+  const hasAttachments = store.attachments.length > 0
+  const hasContent = hasText || hasAttachments
+  const busy = isRunning(chatRunStatus())
+  const watching = globalThis.VantleShare !== undefined && !globalThis.VantleShare.control
+  const closed = !current || sending || uploading || current.status === 'archived' || watching
+  const sendTitle = busy ? '加入消息队列' : '发送消息'
+
+  update($<HTMLButtonElement>('send'), {
+    hidden: busy && !hasContent,
+    title: sendTitle,
+    ariaLabel: sendTitle,
+    disabled:
+      closed ||
+      current.manually_stopped === true ||
+      current.status === 'deleting' ||
+      (!hasText && (goalInput || !hasAttachments)),
+  })
+  update($('stop'), { hidden: !busy || hasContent || watching })
+  update($<HTMLButtonElement>('attach'), { disabled: closed })
+  update($<HTMLTextAreaElement>('input'), {
+    disabled: !current || watching,
+    placeholder: goalInput ? '输入持续目标…' : busy ? '发送到队列…' : `发送消息给 ${agentName()}…`,
+  })
+  update($('add-native-file'), { hidden: !isClaude() })
+  update($('add-skill'), { hidden: isClaude() && !hooks.claudeCommandLibrary })
+}
+
+/** The agent has a turn to finish, or waits for the user in it. */
+export function isRunning(status: string): boolean {
+  return status === 'running' || status === 'approval'
+}
+
+/** The run has ended badly, or for good. */
+export function hasStopped(status: string): boolean {
+  return ['interrupted', 'failed', 'error', 'disconnected', 'archived'].includes(status)
+}
+
+const outcomes = ['completed', 'interrupted', 'failed', 'error', 'disconnected']
+
+/** What the open session does. The events tell of a turn's end before the session's record does. */
+export function chatRunStatus(): string {
+  const { current } = store
+  if (!current) return ''
+  const { id, status, turn_id: turnId } = current
+  const timing = store.turnTimes.get(id)
+  if (!isRunning(status) || !timing || timing.end === null || store.pendingTurnTimes.has(id)) return status
+  if (turnId && turnId !== timing.turnId) return status
+  const outcome = store.turnMetrics.get(timing.turnId)?.status ?? ''
+  return outcomes.includes(outcome) ? outcome : status
+}
+
+function chatFollowAllowed(): boolean {
+  return !hasStopped(chatRunStatus())
+}

@@ -1,0 +1,277 @@
+import { html, nothing, render } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { queuedRows } from '../conversation/queue-panel'
+import { errorText } from '../shell/errors'
+import { $ } from '../shell/frame/elements'
+import type { IconName } from '../shell/frame/icons'
+import { icon } from '../shell/frame/icons'
+import { toast } from '../shell/frame/notices'
+import { hooks, provide } from '../shell/hooks'
+import { hideKeyboard, profileKey, readText, writePreference } from '../shell/host'
+import { isClaude, store } from '../shell/store'
+import { orderedRecords } from '../shell/sync/records'
+import { selectSession } from '../shell/sync/sessions'
+import { api } from '../shell/transport'
+import type { SessionState, WebSearchMode } from '../shell/types'
+import { renderHeader } from './chat-header'
+import { openRequests, toggleComposerPanel } from './composer-popover'
+
+interface Tool {
+  id: string
+  title: string
+  icon?: IconName
+  label?: string
+  /** A number beside the icon. */
+  count?: { id: string; value: number }
+  /** Absent: the tool does not show. */
+  shown?: unknown
+  disabled?: boolean
+  pressed?: boolean
+  expanded?: boolean
+  click(event: Event): unknown
+}
+
+export function initQuickTools(): void {
+  provide({
+    renderQuickTools,
+    renderWorkViewButton: renderQuickTools,
+    webSearchMode,
+    setWebSearchMode,
+    flashQueueButton,
+  })
+  $('quick-tools').ariaLabel = '会话快捷工具'
+  $('quick-tools').role = 'toolbar'
+}
+
+/** The row above the composer. */
+export function renderQuickTools(): void {
+  render(
+    repeat(
+      tools().filter(({ shown = true }) => shown),
+      tool => tool.id,
+      toolView,
+    ),
+    $('quick-tools'),
+  )
+}
+
+function toolView({
+  id,
+  title,
+  icon: symbol,
+  label,
+  count,
+  disabled = false,
+  pressed,
+  expanded,
+  click,
+}: Tool) {
+  return html`<button id=${id} type="button" title=${title} aria-label=${label ?? title} ?disabled=${disabled}
+    aria-pressed=${pressed ?? nothing} aria-expanded=${expanded ?? nothing}
+    @click=${click}>${symbol ? icon(symbol) : nothing}${label}${
+      count ? html`<span id=${count.id} class="count">${count.value}</span>` : nothing
+    }</button>`
+}
+
+function tools(): Tool[] {
+  const { current, goalInput, sending, composerPanel } = store
+  const claude = isClaude()
+  const inTerminal = document.body.classList.contains('session-terminal-view')
+  const requests = openRequests().length
+  const mode = current?.collaboration_mode ?? 'default'
+  const busy = ['running', 'approval', 'starting'].includes(current?.status ?? '')
+  const main: Tool[] = [
+    {
+      id: 'quick-queue',
+      title: '消息队列',
+      icon: 'list-end',
+      count: { id: 'queue-count', value: queueCount() },
+      expanded: composerPanel === 'queue',
+      click: () => {
+        hideKeyboard()
+        toggleComposerPanel('queue')
+      },
+    },
+    {
+      id: 'quick-goal',
+      title: '将本次输入作为持续目标发送',
+      icon: 'target',
+      label: goalInput ? '目标模式' : '目标',
+      shown: goalInput || !claude || store.claudeGoalSupport.get(current?.id ?? ''),
+      disabled: !current || sending,
+      pressed: goalInput,
+      click: toggleGoalInput,
+    },
+    { ...webSearchTool(current), disabled: !current || sending },
+    {
+      id: 'quick-model',
+      title: '对话设置',
+      icon: 'sliders-horizontal',
+      label: '模型',
+      shown: hooks.sessionSettings,
+      disabled: !current,
+      click: () => hooks.sessionSettings?.(),
+    },
+    {
+      id: 'chat-prompts',
+      title: '快捷指令',
+      icon: 'book-text',
+      shown: hooks.promptLibrary,
+      click: () => hooks.promptLibrary?.(),
+    },
+    {
+      id: 'quick-commands',
+      title: 'Claude Code 技能与命令',
+      icon: 'sparkles',
+      label: '技能与命令',
+      shown: claude && hooks.claudeCommandLibrary,
+      click: () => hooks.claudeCommandLibrary?.(),
+    },
+    {
+      id: 'mode-default',
+      title: '下一条消息使用执行模式',
+      icon: 'play',
+      label: '执行',
+      disabled: !current,
+      pressed: !goalInput && mode === 'default',
+      click: () => setCollaborationMode('default'),
+    },
+    {
+      id: 'mode-plan',
+      title: '下一条消息使用计划模式',
+      icon: 'list-checks',
+      label: '计划',
+      disabled: !current,
+      pressed: !goalInput && mode === 'plan',
+      click: () => setCollaborationMode('plan'),
+    },
+    { id: 'quick-compact', title: '整理上下文', icon: 'archive', disabled: !current || busy, click: compact },
+  ]
+  return [
+    {
+      id: 'quick-questions',
+      title: '待回答与审批',
+      icon: 'message-circle-question',
+      count: { id: 'question-count', value: requests },
+      shown: requests,
+      expanded: composerPanel === 'questions',
+      click: () => toggleComposerPanel('questions'),
+    },
+    ...(inTerminal ? [] : main),
+    workViewTool(inTerminal),
+    {
+      id: 'quick-return',
+      title: '返回主会话',
+      icon: 'undo-2',
+      label: '主会话',
+      shown: store.sideChatParent && !inTerminal,
+      click: returnToParent,
+    },
+  ]
+}
+
+/** Counted anew only when a message has changed: the row is drawn far more often. */
+let counted: { queue: unknown; records: unknown; count: number } | null = null
+
+function queueCount(): number {
+  const queue = store.messageQueue
+  const records = orderedRecords()
+  if (counted?.queue !== queue || counted.records !== records) {
+    counted = { queue, records, count: queuedRows().length }
+  }
+  return counted.count
+}
+
+/** A message has gone into the queue instead of the conversation: shows where to find it. */
+function flashQueueButton(): void {
+  if (document.documentElement.dataset.reduceMotion === 'true') return
+  const button = $('quick-tools').querySelector('#quick-queue')
+  button?.animate([{}, { backgroundColor: 'var(--user)' }, {}], 650)
+}
+
+function toggleGoalInput(): void {
+  store.goalInput = !store.goalInput
+  renderHeader()
+}
+
+const webSearchLabels: Record<WebSearchMode, string> = { off: '关闭联网', auto: '智能联网', on: '优先联网' }
+const nextMode: Record<WebSearchMode, WebSearchMode> = { off: 'auto', auto: 'on', on: 'off' }
+
+/** How far the agent may search the web for the next message. */
+export function webSearchMode(): WebSearchMode {
+  const stored = store.current && readText(profileKey(`web-search:${store.current.id}`))
+  return stored === 'off' || stored === 'on' ? stored : 'auto'
+}
+
+function setWebSearchMode(mode: WebSearchMode): void {
+  if (store.current) writePreference(profileKey(`web-search:${store.current.id}`), mode)
+  renderHeader()
+}
+
+function webSearchTool(session: SessionState | null): Tool {
+  const mode = webSearchMode()
+  const label = webSearchLabels[mode]
+  const state = session && store.webSearchStates.get(profileKey(`web-search:${session.id}`))
+  const lost = ['error', 'disconnected', 'starting', 'archived', 'deleting']
+  const counts =
+    state &&
+    state.threadId === session.thread_id &&
+    session.connection_alive !== false &&
+    !lost.includes(session.status)
+  return {
+    id: 'quick-web-search',
+    title: `${label} · ${(counts && state.reason) || '点击切换，下一轮生效'}`,
+    icon: mode === 'off' ? 'globe-lock' : 'globe',
+    label,
+    shown: !isClaude(session) && !session?.side_ephemeral,
+    pressed: mode === 'on' && counts === true && state.catalog === 'live',
+    click: () => setWebSearchMode(nextMode[mode]),
+  }
+}
+
+async function setCollaborationMode(mode: 'default' | 'plan'): Promise<void> {
+  const sid = store.current?.id
+  if (!sid) return
+  try {
+    await api(`/sessions/${encodeURIComponent(sid)}/mode`, { mode })
+    if (store.current?.id !== sid) return
+    store.current = { ...store.current, collaboration_mode: mode }
+    store.goalInput = false
+    renderHeader()
+  } catch (error) {
+    toast(errorText(error))
+  }
+}
+
+async function compact(): Promise<void> {
+  if (!store.current) return
+  try {
+    await api(`/sessions/${encodeURIComponent(store.current.id)}/compact`, {})
+    toast('已开始整理上下文')
+  } catch (error) {
+    toast(errorText(error))
+  }
+}
+
+/** Shows what the session is seen through; a click changes to the other. */
+function workViewTool(inTerminal: boolean): Tool {
+  const terminal = store.current?.runtime_kind === 'windows' ? 'Codex CLI' : 'tmux 终端'
+  const [shown, other] = inTerminal ? [terminal, '渲染视图'] : ['渲染视图', terminal]
+  return {
+    id: 'quick-work-view',
+    title: `当前：${shown}，点击切换到${other}`,
+    icon: inTerminal ? 'terminal' : 'panels-top-left',
+    label: shown,
+    shown: hooks.toggleSessionTerminal && !isClaude() && !store.current?.side_ephemeral,
+    pressed: inTerminal,
+    click: () => hooks.toggleSessionTerminal?.(),
+  }
+}
+
+async function returnToParent(): Promise<void> {
+  try {
+    await selectSession(store.sideChatParent)
+  } catch (error) {
+    toast(errorText(error))
+  }
+}

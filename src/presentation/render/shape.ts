@@ -69,7 +69,7 @@ export function renderShape(
 ): string {
   const ownBox = getTransformEffective(presentation, shape)
   if (!ownBox) return ''
-  const box = scaleBox(ownBox, context.groupScale)
+  const box = shownBox(ownBox, getShapeRotation(shape), context.groupScale)
   const hasArea = box.w > 0 && box.h > 0
   switch (getShapeKind(shape)) {
     case 'group':
@@ -283,10 +283,9 @@ function renderGroup(
   if (!space) return `<g>${draw(context)}</g>`
 
   const { inner } = space
-  const outer = scaleBox(space.outer, context.groupScale)
-  const sx = scaleFactor(outer.w, inner.w, context.groupScale.sx)
-  const sy = scaleFactor(outer.h, inner.h, context.groupScale.sy)
-  const [tx, ty] = [emuToPx(outer.x - inner.x * sx), emuToPx(outer.y - inner.y * sy)]
+  const sx = scaleFactor(box.w, inner.w, context.groupScale.sx)
+  const sy = scaleFactor(box.h, inner.h, context.groupScale.sy)
+  const [tx, ty] = [emuToPx(box.x - inner.x * sx), emuToPx(box.y - inner.y * sy)]
   const turns = [
     ...shapeTurns(group, box),
     { forward: `translate(${tx} ${ty})`, inverse: `translate(${-Number(tx)} ${-Number(ty)})` },
@@ -305,12 +304,14 @@ function renderGroup(
   return `<g transform="${turns.map(turn => turn.forward).join(' ')}">${markup}</g>`
 }
 
-const scaleBox = ({ x, y, w, h }: ShapeBounds, { sx, sy }: RenderContext['groupScale']): ShapeBounds => ({
-  x: x * sx,
-  y: y * sy,
-  w: w * sx,
-  h: h * sy,
-})
+/** The box in which a group shows a member. One that lies on its side grows in height where the group grows in width. */
+function shownBox(box: ShapeBounds, rotation: number, { sx, sy }: RenderContext['groupScale']): ShapeBounds {
+  const angle = ((rotation % 180) + 180) % 180
+  const onItsSide = angle >= 45 && angle < 135
+  const w = box.w * (onItsSide ? sy : sx)
+  const h = box.h * (onItsSide ? sx : sy)
+  return { x: (box.x + box.w / 2) * sx - w / 2, y: (box.y + box.h / 2) * sy - h / 2, w, h }
+}
 
 /** A group of level lines has no height, neither outside nor inside: its members keep their size. */
 function scaleFactor(outer: number, inner: number, around: number): number {

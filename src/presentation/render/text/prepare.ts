@@ -155,7 +155,7 @@ function textRect(
   const bottom = margins.bottom ?? defaultTopInset
   if (insetsTurn) return { x: box.x + top, y: box.y + left, w: box.w - top - bottom, h: box.h - left - right }
 
-  const part = textRectFractions(shape, groupReflected)
+  const part = textRectFractions(shape, box, groupReflected)
   const area = part
     ? {
         x: box.x + part.l * box.w,
@@ -174,17 +174,19 @@ function textRect(
  */
 function textRectFractions(
   shape: ShapeHandle,
+  box: Rect,
   groupReflected: boolean,
 ): { l: number; t: number; r: number; b: number } | null {
-  const bounds = getShapeBounds(shape)
-  if (!bounds || bounds.w <= 0 || bounds.h <= 0) return null
   const preset = getPresetGeometry(shape)
+  // A preset is worked out for the box in which a group shows it, a shape's own geometry for the shape's own size
+  const size = preset ? box : getShapeBounds(shape)
+  if (!size || size.w <= 0 || size.h <= 0) return null
   const geometry = preset
-    ? getPresetGeometryForBox(preset, bounds, getAdjustValues(shape))
+    ? getPresetGeometryForBox(preset, size, getAdjustValues(shape))
     : getCustomGeometry(shape)
   const rect = geometry?.textRect
   if (!rect || rect.r <= rect.l || rect.b <= rect.t) return null
-  const { w, h } = bounds
+  const { w, h } = size
   const flips = getShapeFlips(shape)
   const mirrored = (flips?.horizontal ?? false) !== ((flips?.vertical ?? false) !== groupReflected)
   const [l, r] = mirrored ? [w - rect.r, w - rect.l] : [rect.l, rect.r]

@@ -71,13 +71,18 @@ export function getTextBodyOf(holder: TextHolder): XmlElement {
 const lists = new WeakMap<XmlElement, Map<string, XmlElement[]>>()
 
 /** The children of one name. They are asked for by index, one after the other, so the list is kept. */
-function listOf(element: XmlElement, name: 'p' | TextItem): XmlElement[] {
+function listOf(element: XmlElement, name: 'p' | TextItem | TextPart): XmlElement[] {
   let byName = lists.get(element)
   if (!byName) lists.set(element, (byName = new Map()))
   let list = byName.get(name)
   if (!list) byName.set(name, (list = findDmlChildren(element, name)))
   return list
 }
+
+/** What a body or paragraph has once, beside a possibly endless list of paragraphs or runs. */
+type TextPart = 'lstStyle' | 'pPr' | 'endParaRPr'
+
+export const partOf = (element: XmlElement, name: TextPart) => listOf(element, name)[0] ?? null
 
 /** Run, field or line break. */
 export type TextItem = 'r' | 'fld' | 'br'
@@ -110,7 +115,7 @@ export function itemAt(paragraph: XmlElement, index: number, kind: TextItem, pla
 
 // Paragraphs, by what they state themselves
 
-const propertiesOf = (holder: TextHolder, index: number) => findDmlChild(getParagraph(holder, index), 'pPr')
+const propertiesOf = (holder: TextHolder, index: number) => partOf(getParagraph(holder, index), 'pPr')
 
 export function getParagraphCount(shape: ShapeHandle): number {
   if (shape.snapshot.kind === 'shape' && !findPmlChild(shape.element, 'txBody')) return 0
@@ -121,7 +126,7 @@ export const getParagraphRuns = (holder: TextHolder, index: number): RunEntry[] 
   readRunEntries(getParagraph(holder, index))
 
 export const levelOf = (paragraph: XmlElement) =>
-  parseIntOrNull(getAttr(findDmlChild(paragraph, 'pPr'), 'lvl')) ?? 0
+  parseIntOrNull(getAttr(partOf(paragraph, 'pPr'), 'lvl')) ?? 0
 
 const pictureBulletOf = (holder: TextHolder, index: number) =>
   findDmlChild(propertiesOf(holder, index), 'buBlip')

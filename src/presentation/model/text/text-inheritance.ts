@@ -25,6 +25,7 @@ import {
   itemAt,
   levelOf,
   paragraphAt,
+  partOf,
   readAnchor,
   readAutofit,
   readAutofitParams,
@@ -86,10 +87,10 @@ export function resolveTextBodyRunFormat(
   const paragraph = paragraphAt(body, paragraphIndex)
   const levels = [
     selector === null
-      ? findDmlChild(paragraph, 'endParaRPr')
+      ? partOf(paragraph, 'endParaRPr')
       : findDmlChild(selectItem(paragraph, paragraphIndex, selector), 'rPr'),
-    findDmlChild(findDmlChild(paragraph, 'pPr'), 'defRPr'),
-    getListLevelRunDefaults(findDmlChild(body, 'lstStyle'), levelOf(paragraph)),
+    findDmlChild(partOf(paragraph, 'pPr'), 'defRPr'),
+    getListLevelRunDefaults(partOf(body, 'lstStyle'), levelOf(paragraph)),
   ]
   return levels.reduce<RunFormat>(
     (format, level) => (level ? mergeRunFormat(format, readRunFormat(level, context, images)) : format),
@@ -163,13 +164,10 @@ export function getParagraphPropertiesEffective(
   const body = getTextBodyOf(holder)
   const paragraph = paragraphAt(body, paragraphIndex)
   const level = levelOf(paragraph)
-  const styles = [findDmlChild(body, 'lstStyle'), ...(isCellHandle(holder) ? [] : getInheritedStyles(holder))]
+  const styles = [partOf(body, 'lstStyle'), ...(isCellHandle(holder) ? [] : getInheritedStyles(holder))]
   let properties: StatedParagraphProperties = {}
   let bulletDetail: Partial<BulletDetail> = {}
-  for (const element of [
-    findDmlChild(paragraph, 'pPr'),
-    ...styles.map(style => getListLevelProps(style, level)),
-  ]) {
+  for (const element of [partOf(paragraph, 'pPr'), ...styles.map(style => getListLevelProps(style, level))]) {
     if (!element) continue
     properties = { ...readParagraphProperties(element), ...properties }
     bulletDetail = {

@@ -1,4 +1,11 @@
 import './navigation.css'
+import { provide } from '../shell/hooks'
+import { continueSession, renderHome } from './home-list'
+import { newSession } from './new-session'
+import { pairing } from './pairing'
+import { renderSidebar } from './workspace-tree'
 
 /** Projects and sessions, and the way to a server. */
-export function initNavigation(): void {}
+export function initNavigation(): void {
+  provide({ renderSidebar, renderHome, continueSession, newSession, pairing })
+}

@@ -1,0 +1,28 @@
+import { html } from 'lit-html'
+import { icon } from '../shell/frame/icons'
+import { hooks } from '../shell/hooks'
+import { profileKey, readPreference, writePreference } from '../shell/host'
+
+const key = profileKey('favorites')
+
+/** What the user has starred on this server: ids of sessions, and "group:<gid>". */
+export const favorites = new Set<string>(stored())
+
+function stored(): string[] {
+  const ids = readPreference<unknown>(key, [])
+  return Array.isArray(ids) ? ids.filter(id => typeof id === 'string') : []
+}
+
+export function toggleFavorite(id: string): void {
+  if (!favorites.delete(id)) favorites.add(id)
+  writePreference(key, [...favorites])
+  hooks.renderSidebar?.()
+  hooks.renderHome?.()
+}
+
+export function starButton(id: string) {
+  const starred = favorites.has(id)
+  const title = starred ? '取消收藏' : '收藏会话'
+  return html`<button class=${starred ? 'icon small favorite selected' : 'icon small favorite'} type="button"
+    title=${title} aria-label=${title} aria-pressed=${starred} @click=${() => toggleFavorite(id)}>${icon('star')}</button>`
+}

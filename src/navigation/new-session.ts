@@ -1,0 +1,128 @@
+import { html, nothing } from 'lit-html'
+import { errorText, isAbort } from '../shell/errors'
+import { whileBusy } from '../shell/frame/busy'
+import { closeModal, openPage } from '../shell/frame/dialog'
+import { $ } from '../shell/frame/elements'
+import { icon } from '../shell/frame/icons'
+import { toast } from '../shell/frame/notices'
+import { choice } from '../shell/frame/option-picker'
+import { hooks } from '../shell/hooks'
+import { store } from '../shell/store'
+import { refreshSessions, selectSession } from '../shell/sync/sessions'
+import { api } from '../shell/transport'
+import type { AgentKind, SessionState } from '../shell/types'
+import { pairing } from './pairing'
+
+/** A session keeps this title until its first message gives it a better one. */
+const unnamed = 'New conversation'
+
+/** Asks for a name and begins a conversation. `prompt` then waits in the composer. */
+export function newSession(
+  projectId = likelyProject(),
+  prompt = '',
+  initialAgent: AgentKind = 'codex',
+  initialRole = '',
+  nativeProjectId = '',
+): void {
+  if (!store.paired) {
+    pairing()
+    return
+  }
+  const project = store.projects.find(({ id }) => id === projectId)
+  if (!project) {
+    toast(store.projects.length ? '请先选择项目' : '服务器上还没有项目')
+    return
+  }
+  const agent = project.agent ?? initialAgent
+  const page = openPage('new-session', '新建会话')
+  let roles = initialRole ? [initialRole] : []
+  let role = initialRole
+  let roleError = ''
+
+  const draw = () =>
+    page.draw(html`<form @submit=${submit}>
+      <p class="note">${project.name}</p>
+      <label class="field">会话名称<input id="new-title" maxlength="100" placeholder="新对话" autocomplete="off"></label>
+      ${agent === 'claude' ? roleField() : nothing}
+      <div class="dialog-actions"><button id="create-session" class="command primary" type="submit">${icon('plus')}创建会话</button></div>
+    </form>`)
+
+  const roleField = () =>
+    html`<div id="new-role-field" class="field"><span>会话角色</span>${choice({
+      id: 'new-claude-role',
+      label: '会话角色',
+      value: role,
+      options: [{ value: '', text: '原生默认角色' }, ...roles.map(name => ({ value: name, text: name }))],
+      change(value) {
+        role = value
+        roleError = ''
+        draw()
+      },
+    })}${roleError ? html`<p id="new-role-error" class="form-error" role="alert">${roleError}</p>` : nothing}</div>`
+
+  const loadRoles = async () => {
+    const path = `/projects/${encodeURIComponent(project.id)}/claude-agents`
+    try {
+      const { agents = [] } = await page.reply(api<{ agents?: { name: string }[] }>(path))
+      roles = agents.map(({ name }) => name)
+      if (role && !roles.includes(role)) {
+        roles.push(role)
+        roleError = '角色已不存在，请重新选择'
+      }
+    } catch (error) {
+      if (isAbort(error)) return
+      roleError = errorText(error) // the role is optional: a session can be created all the same
+    }
+    draw()
+  }
+
+  const create = async () => {
+    const title = $('modal').querySelector<HTMLInputElement>('#new-title')!.value.trim() || unnamed
+    const body = {
+      project_id: project.id,
+      title,
+      agent,
+      ...(nativeProjectId && { native_project_id: nativeProjectId }),
+      ...(agent === 'claude' && { claude_agent: role }),
+    }
+    try {
+      const { id } = await page.reply(api<SessionState>('/sessions', body))
+      closeModal()
+      await openNew(id, prompt)
+    } catch (error) {
+      if (page.signal.aborted && !isAbort(error)) toast(errorText(error))
+      else page.fail(error)
+    }
+  }
+  const submit = (event: SubmitEvent) => {
+    event.preventDefault()
+    void whileBusy(event.submitter, create)
+  }
+
+  draw()
+  if (agent === 'claude') void loadRoles()
+}
+
+/** The project that was used last, else the one with the newest session, else the first one. */
+function likelyProject(): string {
+  const { projects, sessions, selectedProject } = store
+  const newest = [...sessions].sort((one, other) => (other.updated ?? 0) - (one.updated ?? 0))
+  const candidates = [selectedProject, ...newest.map(session => session.project_id)]
+  return candidates.find(id => projects.some(project => project.id === id)) ?? projects[0]?.id ?? ''
+}
+
+async function openNew(sid: string, prompt: string): Promise<void> {
+  await refreshSessions()
+  await selectSession(sid)
+  // The user may have gone on to another conversation, which the prompt is not meant for.
+  if (prompt && store.current?.id === sid) insertPrompt(prompt)
+}
+
+/** Adds a text to what stands in the composer. */
+export function insertPrompt(text: string): void {
+  const input = $<HTMLTextAreaElement>('input')
+  input.value = input.value ? `${input.value}\n\n${text}` : text
+  hooks.resizeInput?.()
+  hooks.renderHeader?.()
+  input.focus()
+}

@@ -5,7 +5,8 @@ import { getCellAnchor, getCellMargins, getCellText3d, getCellTextVert } from '.
 import { buildTextBevel } from './paint/text-bevel'
 import { type RenderContext, renderTextColor } from './render-state'
 import { computeNumberLabels } from './text/numbering'
-import { prepareParagraph, textVertMode } from './text/prepare'
+import { prepareParagraphs } from './text/paragraphs'
+import { textVertMode } from './text/prepare'
 import type { Rect, TextRenderInput } from './text/records'
 import { renderTextInMode } from './text/text-body'
 
@@ -31,14 +32,16 @@ export function renderCellText(
   const innerH = box.h * 9525 - top - (margins.bottom ?? 45720)
   if (innerW <= 0 || innerH <= 0) return ''
 
-  const paraData = paragraphs.map(({ elements }, index) => {
-    const runs = elements.filter(item => item.kind === 'r')
-    return prepareParagraph(presentation, cell, index, elements, {
-      defaultPt: defaultSizePt,
-      defaultAlign: 'left',
-      formatOf: selector => getCellRunFormatEffective(presentation, cell, index, selector),
-      linkOf: run => ({ action: runs[run]?.clickAction ?? null, tooltip: runs[run]?.tooltip ?? null }),
-    })
+  const entries = paragraphs.map(paragraph => paragraph.elements)
+  const runs = entries.map(items => items.filter(item => item.kind === 'r'))
+  const paraData = prepareParagraphs(presentation, cell, entries, {
+    defaultPt: defaultSizePt,
+    defaultAlign: 'left',
+    formatOf: (index, selector) => getCellRunFormatEffective(presentation, cell, index, selector),
+    linkOf: (index, run) => {
+      const { clickAction = null, tooltip = null } = runs[index]?.[run] ?? {}
+      return { action: clickAction, tooltip }
+    },
   })
   const vert = getCellTextVert(cell)
   const input: TextRenderInput = {

@@ -40,6 +40,6 @@ export function bulletColorOf(
   return resolvePaintColor(firstTextRun(paragraph)?.fmt?.color, theme, defaultColor)
 }
 
-export function defaultBulletChar(level: number): string {
+function defaultBulletChar(level: number): string {
   return level <= 0 ? '•' : level === 1 ? '◦' : '▪'
 }

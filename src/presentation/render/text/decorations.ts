@@ -46,10 +46,7 @@ export function emitDecorationLines(segments: LineSegment[], position: LinePosit
 }
 
 /** The stretches that are underlined: for "words", all but the spaces. */
-export function underlineSegments(
-  { piece, parts, width }: LineSegment,
-  x: number,
-): { x: number; width: number }[] {
+function underlineSegments({ piece, parts, width }: LineSegment, x: number): { x: number; width: number }[] {
   if (piece.underline !== 'words') return [{ x, width }]
   const spans: { x: number; width: number }[] = []
   let at = x
@@ -88,7 +85,7 @@ function straightLine(x0: number, x1: number, y: number, color: string, width: n
   return `<line${ends}${attr('y2', formatCoord(y))}${attr('stroke', color)}${attr('stroke-width', formatCoord(width))}${more}/>`
 }
 
-export function underlineThickness(piece: TextPiece): number {
+function underlineThickness(piece: TextPiece): number {
   const size = effectiveSizePx(piece)
   return /heavy$/i.test(piece.underline) ? Math.max(1, 0.09 * size) : Math.max(0.6, 0.06 * size)
 }
@@ -102,19 +99,13 @@ const dashPatterns = new Map([
 ])
 
 /** The dashes of an underline; null for a solid one. */
-export function underlineDashArray(piece: TextPiece): string | null {
+function underlineDashArray(piece: TextPiece): string | null {
   const pattern = dashPatterns.get(piece.underline.replace(/Heavy$/, ''))
   const unit = effectiveSizePx(piece) / 10
   return pattern?.map(length => formatCoord(length * unit)).join(' ') ?? null
 }
 
-export function wavyUnderlinePath(
-  x0: number,
-  x1: number,
-  baselineY: number,
-  piece: TextPiece,
-  offset = 0,
-): string {
+function wavyUnderlinePath(x0: number, x1: number, baselineY: number, piece: TextPiece, offset = 0): string {
   const size = effectiveSizePx(piece)
   const amplitude = Math.max(0.6, 0.045 * size)
   const halfWave = Math.max(Math.max(2, 0.18 * size) / 2, (x1 - x0) / maxWaveArcs)

@@ -32,7 +32,7 @@ export function renderPreparedText(input: TextRenderInput): string {
   return renderSvgTextBody(buildLayoutInput(input), input.measure)
 }
 
-export function renderSvgTextBody(input: TextLayoutInput, measure: MeasureText): string {
+function renderSvgTextBody(input: TextLayoutInput, measure: MeasureText): string {
   const layout = layoutTextBody(input, measure)
   const { defs, placements } = buildTextPaintDefs(layout.placements)
   const { effectsOnly, effectKind, vert } = input
@@ -46,7 +46,7 @@ export function renderSvgTextBody(input: TextLayoutInput, measure: MeasureText):
 // Paint
 
 /** Gives painted text its paint servers, which span the ink of all lines together. */
-export function buildTextPaintDefs(placements: LinePlacement[]): {
+function buildTextPaintDefs(placements: LinePlacement[]): {
   defs: string
   placements: LinePlacement[]
 } {
@@ -107,7 +107,7 @@ function inkBox(placements: LinePlacement[]): Rect | null {
 let textIdCounter = 0
 
 /** Writes placed lines, one group for each paragraph. With `effectsOnly` just one layer of their effects. */
-export function emitTextLines(
+function emitTextLines(
   placements: LinePlacement[],
   effectsOnly = false,
   effectKind: TextEffectKind = 'all',
@@ -147,7 +147,7 @@ function bulletMarkup(bullet: BulletPiece, x: number, baselineY: number): string
   return `<text${place}${style} xml:space="preserve">${escapeSvgText(bullet.text)}</text>`
 }
 
-export function emitTextLine(
+function emitTextLine(
   { line, baselineY, dx }: LinePlacement,
   nextId: NextEffectId,
   effectsOnly: boolean,

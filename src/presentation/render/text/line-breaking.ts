@@ -1,7 +1,7 @@
 import type { LayoutParagraph, LayoutToken, TabStopPx, TextPiece } from './records'
 
 /** The drawn width of a text in the style of a piece. */
-export type PieceWidth = (text: string, piece: TextPiece) => number
+type PieceWidth = (text: string, piece: TextPiece) => number
 
 const whitespace = '\\t\\n\\v\\f\\r \\u00a0\\u1680\\u2000-\\u200a\\u2028\\u2029\\u202f\\u205f\\u3000\\ufeff'
 const chunk = new RegExp(`\\t|[${whitespace.slice(2)}]+|[^${whitespace}]+`, 'g')
@@ -19,7 +19,7 @@ const tabTolerancePx = 0.01
  * Cuts a text where a line may end inside it: between CJK characters, but never before closing or after
  * opening punctuation. Text without CJK characters is one segment.
  */
-export function splitCjkText(text: string): string[] {
+function splitCjkText(text: string): string[] {
   if (!cjk.test(text)) return [text]
   const parts: string[] = []
   let inRun = false

@@ -63,7 +63,7 @@ const romanNumerals: [value: number, numeral: string][] = [
   [1, 'I'],
 ]
 
-export function toRoman(n: number): string {
+function toRoman(n: number): string {
   if (n <= 0) return `${n}`
   let rest = n
   let text = ''
@@ -75,7 +75,7 @@ export function toRoman(n: number): string {
 }
 
 /** 1 is A, 26 Z, 27 AA. */
-export function toLetters(n: number): string {
+function toLetters(n: number): string {
   if (n <= 0) return `${n}`
   let text = ''
   for (let rest = n; rest > 0; rest = Math.floor((rest - 1) / 26)) {

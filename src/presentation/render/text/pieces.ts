@@ -274,13 +274,13 @@ function strikeKind({ strike }: RunFormat): TextPiece['strike'] {
 let segmenter: Intl.Segmenter | undefined
 
 /** What a reader calls characters: an emoji or a letter with its accents is one. */
-export function splitGraphemes(text: string): string[] {
+function splitGraphemes(text: string): string[] {
   segmenter ??= new Intl.Segmenter()
   return Array.from(segmenter.segment(text), part => part.segment)
 }
 
 /** Capitals, with the parts that were lower case marked to be drawn smaller. */
-export function splitSmallCaps(text: string): { text: string; smallCaps?: boolean }[] {
+function splitSmallCaps(text: string): { text: string; smallCaps?: boolean }[] {
   const parts: { text: string; smallCaps?: boolean }[] = []
   for (const grapheme of splitGraphemes(text)) {
     const upper = grapheme.toUpperCase()

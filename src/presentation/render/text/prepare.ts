@@ -1,5 +1,5 @@
 import { getThemeContext, type ThemeContext } from '../../model/color/theme'
-import type { ClickAction, PresentationHandle, ShapeHandle } from '../../model/deck/handles'
+import type { PresentationHandle, ShapeHandle } from '../../model/deck/handles'
 import {
   getAdjustValues,
   getPresetGeometry,
@@ -8,42 +8,33 @@ import {
   isPlaceholder,
   isTextBox,
 } from '../../model/shape/shapes'
-import type { TextAlign } from '../../model/text/paragraph-format'
-import type { RunEntry, RunFormat } from '../../model/text/run-format'
 import {
   getAutofit,
   getParagraphCount,
   getParagraphRuns,
-  getPictureBulletBytes,
   getRunClickAction,
-  getRunLanguages,
   getRunTooltip,
-  hasPictureBullet,
-  type TextHolder,
 } from '../../model/text/text-bodies'
 import {
   type BodyProperties,
   getBodyPropertiesEffective,
-  getParagraphPropertiesEffective,
   getRunFormatEffective,
-  type RunSelector,
 } from '../../model/text/text-inheritance'
 import { getCustomGeometry } from '../geometry/custom-geometry'
 import { getPresetGeometryForBox } from '../geometry/preset-geometry'
-import { clickActionHref } from '../links'
-import { type RenderContext, renderTextColor, slideNumberText } from '../render-state'
-import { imageDataUri } from '../svg-output'
+import { type RenderContext, renderTextColor } from '../render-state'
 import { measureLayoutHeight } from './layout'
 import { computeNumberLabels } from './numbering'
+import { prepareParagraphs } from './paragraphs'
 import { buildLayoutInput } from './pieces'
-import type { ParagraphData, Rect, RunData, TextRenderInput, VerticalMode } from './records'
+import type { Rect, TextRenderInput, VerticalMode } from './records'
 import { lineTurn } from './records'
 
 const defaultSideInset = 91440
 const defaultTopInset = 45720
 
 /** The text of a shape, ready to be drawn as SVG text. */
-export interface PreparedTextBody {
+interface PreparedTextBody {
   input: TextRenderInput
   body: BodyProperties
 }
@@ -63,7 +54,18 @@ export function prepareTextBody(
   if (shape.snapshot.kind !== 'shape') return null
   const defaultPt = defaultFontSizePt(placeholderType)
   const centred = !isPlaceholder(shape) && !isTextBox(shape)
-  const paraData = shapeParagraphs(presentation, shape, defaultPt, centred ? 'center' : 'left')
+  const entries = Array.from({ length: getParagraphCount(shape) }, (_, index) =>
+    getParagraphRuns(shape, index),
+  )
+  const paraData = prepareParagraphs(presentation, shape, entries, {
+    defaultPt,
+    defaultAlign: centred ? 'center' : 'left',
+    formatOf: (index, selector) => getRunFormatEffective(presentation, shape, index, selector),
+    linkOf: (index, run) => ({
+      action: getRunClickAction(shape, index, run),
+      tooltip: getRunTooltip(shape, index, run),
+    }),
+  })
   if (!paraData.some(({ runs }) => runs.some(run => run.text && run.text !== '\n'))) return null
 
   const body = getBodyPropertiesEffective(presentation, shape)
@@ -132,12 +134,14 @@ export function textVertMode(vert: string | null | undefined): VerticalMode {
 /** The largest scale, in steps of 5 %, at which the text is no higher than its box. */
 function fittingScale(input: TextRenderInput, availablePx: number): number {
   if (!(availablePx > 0)) return 1
-  const fits = (autoFitScale: number) =>
-    measureLayoutHeight(buildLayoutInput({ ...input, autoFitScale }), input.measure) <= availablePx
-  for (let percent = 100; percent > 25; percent -= 5) {
-    if (fits(percent / 100)) return percent / 100
-  }
-  return 0.25
+  const fits = (percent: number) =>
+    measureLayoutHeight(buildLayoutInput({ ...input, autoFitScale: percent / 100 }), input.measure) <=
+    availablePx
+  if (fits(100)) return 1
+  if (!fits(30)) return 0.25 // the longest texts are not laid out fifteen times
+  let percent = 95
+  while (percent > 30 && !fits(percent)) percent -= 5
+  return percent / 100
 }
 
 // The rectangle of the text
@@ -191,111 +195,4 @@ function textRectFractions(
   const mirrored = (flips?.horizontal ?? false) !== ((flips?.vertical ?? false) !== groupReflected)
   const [l, r] = mirrored ? [w - rect.r, w - rect.l] : [rect.l, rect.r]
   return { l: l / w, t: rect.t / h, r: r / w, b: rect.b / h }
-}
-
-// Paragraphs
-
-function shapeParagraphs(
-  presentation: PresentationHandle,
-  shape: ShapeHandle,
-  defaultPt: number,
-  defaultAlign: TextAlign,
-): ParagraphData[] {
-  return Array.from({ length: getParagraphCount(shape) }, (_, index) =>
-    prepareParagraph(presentation, shape, index, getParagraphRuns(shape, index), {
-      defaultPt,
-      defaultAlign,
-      formatOf: selector => getRunFormatEffective(presentation, shape, index, selector),
-      linkOf: run => ({
-        action: getRunClickAction(shape, index, run),
-        tooltip: getRunTooltip(shape, index, run),
-      }),
-    }),
-  )
-}
-
-/** What differs between the text of a shape and that of a table cell. */
-interface ParagraphSource {
-  defaultPt: number
-  defaultAlign: TextAlign
-  formatOf: (selector: RunSelector) => RunFormat
-  /** The link of the run with this place among the paragraph's runs. */
-  linkOf: (run: number) => { action: ClickAction | null; tooltip: string | null }
-}
-
-/** Gathers a paragraph of a shape or a table cell. */
-export function prepareParagraph(
-  presentation: PresentationHandle,
-  holder: TextHolder,
-  index: number,
-  entries: RunEntry[],
-  { defaultPt, defaultAlign, formatOf, linkOf }: ParagraphSource,
-): ParagraphData {
-  const properties = getParagraphPropertiesEffective(presentation, holder, index)
-  const bulletIsPicture = hasPictureBullet(holder, index)
-  const bulletImage = bulletIsPicture ? getPictureBulletBytes(holder, index) : null
-  const languages = entries.length ? getRunLanguages(holder, index) : []
-  const counts = { r: 0, fld: 0, br: 0 }
-  const runs = entries.map((entry, position): RunData => {
-    const place = counts[entry.kind]++
-    if (entry.kind === 'br') {
-      const fmt = formatOf({ breakIndex: place })
-      return { text: '\n', fmt, sizePt: fmt.size ?? defaultPt }
-    }
-    const fmt = formatOf(entry.kind === 'r' ? place : { fieldIndex: place })
-    const text = entry.kind === 'fld' && entry.type === 'slidenum' ? slideNumberText : entry.text
-    const run: RunData = {
-      text,
-      fmt,
-      sizePt: fmt.size ?? defaultPt,
-      ...decimalSeparatorField(languages[position] ?? null),
-    }
-    const link = entry.kind === 'r' ? linkOf(place) : null
-    const href = link?.action && clickActionHref(presentation, link.action)
-    if (href) {
-      run.href = href
-      if (link.tooltip !== null) run.hrefTip = link.tooltip
-    }
-    return run
-  })
-  const paragraph: ParagraphData = {
-    runs,
-    align: properties.align ?? defaultAlign,
-    level: properties.level,
-    indent: { leftEmu: properties.marL, rightEmu: properties.marR, firstLineEmu: properties.indent },
-    lineSpacing: properties.lineSpacing,
-    spaceBefore: properties.spaceBefore,
-    spaceAfter: properties.spaceAfter,
-    bulletStyle: properties.bullet,
-    bulletDetail: properties.bulletDetail,
-    bulletIsPicture,
-    bulletImageHref: bulletImage && imageDataUri(bulletImage),
-    latinLineBreak: properties.latinLineBreak,
-    tabStops: properties.tabStops,
-    defaultTabSizeEmu: properties.defaultTabSizeEmu,
-  }
-  if (!runs.length) paragraph.emptySizePt = formatOf(null).size ?? defaultPt
-  return paragraph
-}
-
-const decimalSeparators = new Map<string, string>()
-
-/** The decimal separator of a language, where it is not a point. */
-function decimalSeparatorField(language: string | null): { decimalSeparator?: string } {
-  if (!language) return {}
-  let separator = decimalSeparators.get(language)
-  if (separator === undefined) {
-    separator = readDecimalSeparator(language)
-    decimalSeparators.set(language, separator)
-  }
-  return separator === '.' ? {} : { decimalSeparator: separator }
-}
-
-function readDecimalSeparator(language: string): string {
-  try {
-    const parts = new Intl.NumberFormat(language, { numberingSystem: 'latn' }).formatToParts(1.5)
-    return parts.find(part => part.type === 'decimal')?.value ?? '.'
-  } catch {
-    return '.' // no language that the platform knows
-  }
 }

@@ -63,7 +63,7 @@ const styleFields = [
 
 const effectFields = ['shadow', 'glow', 'innerShadow', 'reflection'] as const
 
-export function sameRunStyle(a: TextPiece, b: TextPiece): boolean {
+function sameRunStyle(a: TextPiece, b: TextPiece): boolean {
   if (a === b) return true
   return (
     styleFields.every(field => a[field] === b[field]) &&

@@ -99,7 +99,7 @@ function anchorOffset(input: TextRenderInput): string {
   return turn ? `0px ${turn === 90 ? anchorShift : -anchorShift}px` : `${anchorShift}px 0px`
 }
 
-export function verticalTextCss(vert: string | null): { declarations: string; transform: string } {
+function verticalTextCss(vert: string | null): { declarations: string; transform: string } {
   switch (vert) {
     case 'vert':
     case 'eaVert':
@@ -120,14 +120,14 @@ export function verticalTextCss(vert: string | null): { declarations: string; tr
   }
 }
 
-export function cssColumns(columns: TextColumns | null | undefined): string {
+function cssColumns(columns: TextColumns | null | undefined): string {
   if (!columns || columns.count < 2) return ''
   return `column-count:${columns.count};column-gap:${px((columns.gapEmu ?? 0) / emuPerPx)}`
 }
 
 // Paragraphs
 
-export function xhtmlParagraphs(input: TextRenderInput): string[] {
+function xhtmlParagraphs(input: TextRenderInput): string[] {
   return input.paraData.map((paragraph, index) => {
     const label = input.numberLabels[index] ?? null
     const content = xhtmlBullet(input, paragraph, label) + xhtmlRuns(input, paragraph)
@@ -227,7 +227,7 @@ function runFormat({ fmt, href }: RunData, theme: ThemeContext | null): RunForma
   return { ...rest, outline: { ...plain, color: fill?.stops[0]?.color ?? plain.color } }
 }
 
-export function xhtmlRunSpan(
+function xhtmlRunSpan(
   text: string,
   format: RunFormat,
   theme: ThemeContext | null,
@@ -307,7 +307,7 @@ function textShadow({ glow, shadow }: RunFormat, theme: ThemeContext | null): st
   return shadows.join(',')
 }
 
-export function toRgba(color: string, opacity: number | undefined): string {
+function toRgba(color: string, opacity: number | undefined): string {
   if (opacity === undefined || opacity >= 1 || !/^#[\da-f]{6}$/i.test(color)) return color
   return `rgba(${hexToRgbBytes(color).join(',')},${Math.max(0, opacity).toFixed(3)})`
 }
@@ -322,7 +322,7 @@ const dashTiles = new Map<string, { width: number; dashes: string }>([
   ['dotDotDash', { width: 13, dashes: '5 2 1 2 1 2' }],
 ])
 
-export function underlineCss(underline: RunFormat['underline'], color: string, ownColor: boolean): string {
+function underlineCss(underline: RunFormat['underline'], color: string, ownColor: boolean): string {
   const kind = normalizeUnderlineKind({ underline })
   if (kind === 'none') return ''
   const heavy = /heavy$/i.test(kind)

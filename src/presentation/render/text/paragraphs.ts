@@ -1,0 +1,125 @@
+import type { ClickAction, PresentationHandle } from '../../model/deck/handles'
+import type { TextAlign } from '../../model/text/paragraph-format'
+import type { RunEntry, RunFormat } from '../../model/text/run-format'
+import {
+  getPictureBulletBytes,
+  getRunLanguages,
+  hasPictureBullet,
+  type TextHolder,
+} from '../../model/text/text-bodies'
+import { getParagraphPropertiesEffective, type RunSelector } from '../../model/text/text-inheritance'
+import { clickActionHref } from '../links'
+import { slideNumberText } from '../render-state'
+import { imageDataUri } from '../svg-output'
+import type { ParagraphData, RunData } from './records'
+
+/** More than any slide can show. What a text holds beyond it is left out, so that no deck keeps us busy. */
+const maxCharacters = 20_000
+
+/** What differs between the text of a shape and that of a table cell. */
+interface TextSource {
+  defaultPt: number
+  defaultAlign: TextAlign
+  formatOf: (paragraph: number, selector: RunSelector) => RunFormat
+  /** The link of the run with this place among the paragraph's runs. */
+  linkOf: (paragraph: number, run: number) => { action: ClickAction | null; tooltip: string | null }
+}
+
+/** Gathers the paragraphs of a shape or a table cell, of which `paragraphs` holds the entries. */
+export function prepareParagraphs(
+  presentation: PresentationHandle,
+  holder: TextHolder,
+  paragraphs: RunEntry[][],
+  source: TextSource,
+): ParagraphData[] {
+  const prepared: ParagraphData[] = []
+  let room = maxCharacters
+  for (const [index, entries] of paragraphs.entries()) {
+    if (room <= 0) break
+    room--
+    const shown: RunEntry[] = []
+    for (const entry of entries) {
+      if (room <= 0) break
+      shown.push(entry.kind === 'br' ? entry : { ...entry, text: entry.text.slice(0, room) })
+      room -= entry.kind === 'br' ? 1 : 1 + entry.text.length
+    }
+    prepared.push(prepareParagraph(presentation, holder, index, shown, source))
+  }
+  return prepared
+}
+
+function prepareParagraph(
+  presentation: PresentationHandle,
+  holder: TextHolder,
+  index: number,
+  entries: RunEntry[],
+  { defaultPt, defaultAlign, formatOf, linkOf }: TextSource,
+): ParagraphData {
+  const properties = getParagraphPropertiesEffective(presentation, holder, index)
+  const bulletIsPicture = hasPictureBullet(holder, index)
+  const bulletImage = bulletIsPicture ? getPictureBulletBytes(holder, index) : null
+  const languages = entries.length ? getRunLanguages(holder, index) : []
+  const counts = { r: 0, fld: 0, br: 0 }
+  const runs = entries.map((entry, position): RunData => {
+    const place = counts[entry.kind]++
+    if (entry.kind === 'br') {
+      const fmt = formatOf(index, { breakIndex: place })
+      return { text: '\n', fmt, sizePt: fmt.size ?? defaultPt }
+    }
+    const fmt = formatOf(index, entry.kind === 'r' ? place : { fieldIndex: place })
+    const text = entry.kind === 'fld' && entry.type === 'slidenum' ? slideNumberText : entry.text
+    const run: RunData = {
+      text,
+      fmt,
+      sizePt: fmt.size ?? defaultPt,
+      ...decimalSeparatorField(languages[position] ?? null),
+    }
+    const link = entry.kind === 'r' ? linkOf(index, place) : null
+    const href = link?.action && clickActionHref(presentation, link.action)
+    if (href) {
+      run.href = href
+      if (link.tooltip !== null) run.hrefTip = link.tooltip
+    }
+    return run
+  })
+  const paragraph: ParagraphData = {
+    runs,
+    align: properties.align ?? defaultAlign,
+    level: properties.level,
+    indent: { leftEmu: properties.marL, rightEmu: properties.marR, firstLineEmu: properties.indent },
+    lineSpacing: properties.lineSpacing,
+    spaceBefore: properties.spaceBefore,
+    spaceAfter: properties.spaceAfter,
+    bulletStyle: properties.bullet,
+    bulletDetail: properties.bulletDetail,
+    bulletIsPicture,
+    bulletImageHref: bulletImage && imageDataUri(bulletImage),
+    latinLineBreak: properties.latinLineBreak,
+    tabStops: properties.tabStops,
+    defaultTabSizeEmu: properties.defaultTabSizeEmu,
+  }
+  if (!runs.length) paragraph.emptySizePt = formatOf(index, null).size ?? defaultPt
+  return paragraph
+}
+
+const decimalSeparators = new Map<string, string>()
+
+/** The decimal separator of a language, where it is not a point. */
+function decimalSeparatorField(language: string | null): { decimalSeparator?: string } {
+  if (!language) return {}
+  let separator = decimalSeparators.get(language)
+  if (separator === undefined) {
+    separator = readDecimalSeparator(language)
+    decimalSeparators.set(language, separator)
+  }
+  return separator === '.' ? {} : { decimalSeparator: separator }
+}
+
+function readDecimalSeparator(language: string): string {
+  try {
+    const parts = new Intl.NumberFormat(language, { numberingSystem: 'latn' }).formatToParts(1.5)
+    return parts.find(part => part.type === 'decimal')?.value ?? '.'
+  } catch {
+    return '.' // no language that the platform knows
+  }
+}

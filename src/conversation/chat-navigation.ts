@@ -1,0 +1,143 @@
+import { html, render } from 'lit-html'
+import { errorText } from '../shell/errors'
+import { whileBusy } from '../shell/frame/busy'
+import { closeModal, openPage } from '../shell/frame/dialog'
+import { $, update } from '../shell/frame/elements'
+import { startHold } from '../shell/frame/hold'
+import { icon } from '../shell/frame/icons'
+import { toast } from '../shell/frame/notices'
+import { showSidebar } from '../shell/frame/views'
+import { hooks, provide, publish } from '../shell/hooks'
+import { readText, writePreference } from '../shell/host'
+import { store } from '../shell/store'
+import { refreshSessions } from '../shell/sync/sessions'
+import { api } from '../shell/transport'
+import { tick } from './haptics'
+
+const modeKey = 'nav-chat-mode'
+/** Farther from the end, the way back to it is offered. */
+const farFromEnd = 100
+
+/** What the chat button of the bottom bar opens. */
+type ChatMode = 'sessions' | 'groups'
+
+export function initChatNavigation(): void {
+  provide({ updateScrollDown })
+  publish({ syncChatNavigationMode, refreshSharedControls })
+  $('nav-chat-face').replaceChildren()
+  renderChatNavigation()
+
+  const button = $('nav-chat')
+  button.title = '长按切换会话 / 群聊入口'
+  button.addEventListener('click', openChatNavigation)
+  button.addEventListener('contextmenu', event => event.preventDefault())
+  button.addEventListener('pointerdown', event => {
+    if (event.button === 0) startHold(event, switchChatMode, { time: 550, reach: 10 })
+  })
+  $('session-title').addEventListener('click', renameCurrentSession)
+  $('scroll-down').addEventListener('click', scrollDown)
+  new ResizeObserver(updateScrollDown).observe($('messages'))
+}
+
+function chatMode(): ChatMode {
+  return readText(modeKey) === 'groups' ? 'groups' : 'sessions'
+}
+
+function renderChatNavigation(): void {
+  const groups = chatMode() === 'groups'
+  const label = groups ? '群聊' : '会话'
+  render(html`${icon(groups ? 'users' : 'messages-square')}<span>${label}</span>`, $('nav-chat-face'))
+  $('nav-chat').ariaLabel = label
+}
+
+/** The drawer shows the other kind of chats: the button opens them from now on. */
+export function syncChatNavigationMode(mode: ChatMode): void {
+  writePreference(modeKey, mode === 'groups' ? 'groups' : 'sessions')
+  renderChatNavigation()
+}
+
+function switchChatMode(): void {
+  syncChatNavigationMode(chatMode() === 'groups' ? 'sessions' : 'groups')
+  tick(['navigationHaptic', 'refreshHaptic'], 30)
+  if (store.appView === 'chat') void openChatNavigation()
+}
+
+async function openChatNavigation(): Promise<void> {
+  try {
+    if (chatMode() === 'groups' && hooks.openPreferredGroupChat) {
+      await hooks.openPreferredGroupChat()
+      return
+    }
+    hooks.setChatSidebarMode?.('sessions')
+    showSidebar(false)
+    await hooks.continueSession?.()
+  } catch (error) {
+    toast(errorText(error))
+  }
+}
+
+function renameCurrentSession(): void {
+  const session = store.current
+  if (!session || store.appView !== 'chat' || globalThis.VantleShare) return
+  const page = openPage('rename', '重命名会话')
+  const save = async (event: SubmitEvent) => {
+    event.preventDefault()
+    const title = new FormData(event.target as HTMLFormElement).get('title')
+    try {
+      const path = `/sessions/${encodeURIComponent(session.id)}/rename`
+      await whileBusy(event.submitter, () => page.reply(api(path, { title })))
+    } catch (error) {
+      page.fail(error)
+      return
+    }
+    closeModal()
+    refreshSessions().catch(error => toast(errorText(error)))
+  }
+  page.draw(html`<form @submit=${save}>
+    <label class="field">名称<input id="rename" name="title" maxlength="100" autocomplete="off" .value=${session.title}></label>
+    <button id="rename-save" class="command primary" type="submit">${icon('check')}保存</button>
+  </form>`)
+}
+
+// The way back to the newest message, for a conversation and for a group chat
+
+/** The open group chat covers the conversation. */
+function shownFeed(): HTMLElement | null {
+  const inGroup = document.body.classList.contains('group-chat-open')
+  return inGroup ? document.getElementById('group-feed') : $('messages')
+}
+
+/** Shows the button while the view's end is far away, right above the view's bottom edge. */
+export function updateScrollDown(): void {
+  const button = $('scroll-down')
+  const feed = shownFeed()
+  const { scrollHeight = 0, scrollTop = 0, clientHeight = 0 } = feed ?? {}
+  const far = clientHeight > 0 && scrollHeight - scrollTop - clientHeight >= farFromEnd
+  update(button, { hidden: store.appView !== 'chat' || $<HTMLDialogElement>('modal').open || !far })
+  if (button.hidden || !feed) return
+  const above = $('app').getBoundingClientRect().bottom - feed.getBoundingClientRect().bottom
+  const bottom = `${Math.max(12, above + 12)}px`
+  if (button.style.bottom !== bottom) button.style.bottom = bottom
+}
+
+function scrollDown(): void {
+  const feed = shownFeed()
+  if (feed === $('messages')) {
+    store.chatFollowPaused = false
+    store.replyFollowing = true
+  }
+  feed?.scrollTo({ top: feed.scrollHeight, behavior: 'smooth' })
+}
+
+/** The share client calls it after each sign of life of the host: a guest may have lost or gained rights. */
+export function refreshSharedControls(capabilitiesChanged = false): void {
+  const share = globalThis.VantleShare
+  if (!share) return
+  if (!share.capabilities.goals) store.goalInput = false
+  const dialog = $<HTMLDialogElement>('modal')
+  const depends =
+    dialog.dataset.view === 'native-goal' || dialog.querySelector('#shared-session-config, #pause-goal')
+  if (capabilitiesChanged && dialog.open && depends) closeModal()
+  hooks.renderHeader?.()
+  hooks.renderQueue?.()
+}

@@ -104,7 +104,7 @@ function messageBody({ text, attachments, goalInput }: ComposerDraft): MessageBo
     ...(files.length > 0 && { files }),
     ...(skills.length > 0 && { skills }),
     ...(links.length > 0 && { links }),
-    ...(goalInput && { goal: true as const }),
+    ...(goalInput && { goal: true }),
   }
 }
 
@@ -115,7 +115,7 @@ function searchMode() {
 
 /** The same words and attachments, whatever the order of the fields and the search mode. */
 export function sameMessage(one: MessageBody, other: MessageBody): boolean {
-  const parts = ({ text, images = [], files = [], skills = [], links = [], goal = false }: MessageBody) =>
+  const parts = ({ text, images = [], files = [], skills = [], links = [], goal }: MessageBody) =>
     JSON.stringify([text, images, files, skills.map(({ name, path }) => [name, path]), links, Boolean(goal)])
   return parts(one) === parts(other)
 }

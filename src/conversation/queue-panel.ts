@@ -38,22 +38,16 @@ export function renderQueue(): void {
 /** What waits for the open session: the host's rows, then those that the host doesn't list yet. */
 export function queuedRows(): QueueRow[] {
   const listed = new Set(store.messageQueue.map(row => row.id))
-  const echoed = echoes()
-  const local = [...outbox().values()].filter(
-    ({ messageId, queueOnly, state }) =>
-      queueOnly && state !== 'failed' && !listed.has(messageId) && !echoed.has(messageId),
+  const unlisted = [...outbox().values()].filter(
+    ({ messageId, queueOnly, state }) => queueOnly && state !== 'failed' && !listed.has(messageId),
   )
-  return [
-    ...store.messageQueue,
-    ...local.map(({ messageId: id, body, serverSeen }) => {
-      return {
-        id,
-        body,
-        status: serverSeen ? ('failed' as const) : ('submitting' as const),
-        local: true as const,
-      }
-    }),
-  ]
+  const echoed = unlisted.length ? echoes() : null
+  const local = unlisted.filter(entry => !echoed?.has(entry.messageId))
+  return [...store.messageQueue, ...local.map(localRow)]
+}
+
+function localRow({ messageId: id, body, serverSeen }: OutboxEntry): LocalQueueRow {
+  return { id, body, status: serverSeen ? 'failed' : 'submitting', local: true }
 }
 
 /** Ids of the messages that stand in the conversation for good. */
@@ -68,20 +62,20 @@ function adoptHostQueue(): void {
   const waiting = store.messageQueue.filter(row => entries.get(row.id)?.state !== 'sent')
   if (waiting.length < store.messageQueue.length) store.messageQueue = waiting
   const rows = new Map(waiting.map(row => [row.id, row]))
-  const echoed = rows.size ? echoes() : new Set()
+  const echoed = rows.size ? echoes() : null
   let changed = false
   const put = (id: string, entry: OutboxEntry) => {
     if (entries.get(id) === entry) return
     putEntry(entries, id, entry)
     changed = true
   }
-  for (const [id, entry] of entries) if (!rows.has(id)) put(id, unlisted(entry))
-  for (const [id, row] of rows) if (!echoed.has(id)) put(id, fromRow(entries.get(id), row))
+  for (const [id, entry] of entries) if (!rows.has(id)) put(id, afterLeaving(entry))
+  for (const [id, row] of rows) if (!echoed?.has(id)) put(id, fromRow(entries.get(id), row))
   if (changed) void persistOutbox()
 }
 
 /** The host had a message and lists it no more: only a receipt can say what became of it. */
-function unlisted(entry: OutboxEntry): OutboxEntry {
+function afterLeaving(entry: OutboxEntry): OutboxEntry {
   const { queueOnly, serverSeen, timelinePending, state } = entry
   const lost = queueOnly && serverSeen && !timelinePending && state !== 'sent' && state !== 'recovering'
   return lost ? { ...entry, state: 'recovering' } : entry
@@ -138,42 +132,42 @@ function rowView(row: QueueRow, position: number, edited: boolean) {
     ? { icon: 'pencil' as const, title: '编辑中 · 已暂停发送', label: '编辑中 · 已暂停发送' }
     : queueDeliveryState(row)
   const text = body.text || '附件消息'
-  const preview = (event: PointerEvent) => {
-    if (!(event.target as Element).closest('button')) hooks.queuePreviewStart?.(event, text)
-  }
   const button = (
     name: string,
     title: string,
     symbol: IconName,
     usable: boolean,
-    click: (event: Event) => void,
-  ) => iconButton({ name, title, icon: symbol, disabled: locked || !usable, click, small: true })
-  const moving = status === 'sending' || status === 'interrupting'
+    work: (event: Event, row: QueueEntry) => void,
+  ) => {
+    const click = (event: Event) => host && work(event, host)
+    return iconButton({ name, title, icon: symbol, disabled: !host || locked || !usable, click, small: true })
+  }
+  const waits = status === 'queued'
+  const leaves = status === 'sending' || status === 'interrupting'
 
   return html`<div class=${edited || paused ? 'queued-message is-editing' : 'queued-message'} data-queue-id=${id}
-    @pointerdown=${preview}>
-    ${button('queue-top', '置顶排队消息', 'arrow-up-to-line', status === 'queued' && position > 0, event => host && moveToTop(event, host))}
+    @pointerdown=${(event: PointerEvent) => hooks.queuePreviewStart?.(event, text)}>
+    ${button('queue-top', '置顶排队消息', 'arrow-up-to-line', waits && position > 0, moveToTop)}
     <span class="queue-order">${position + 1}</span>
     <span class=${status === 'failed' ? 'queue-status pending' : 'queue-status'} role="img" title=${state.title}
       aria-label=${state.label}>${icon(state.icon, state.icon === 'loader-circle' ? 'spin' : '')}</span>
     <span class="queue-text">${body.goal ? '目标 · ' : ''}${text}</span>
-    ${
-      status !== 'failed'
-        ? nothing
-        : guest
-          ? button('queue-recover', '确认发送状态', 'refresh-cw', false, () => {})
-          : button(
-              'queue-recover',
-              '查看消息状态',
-              'info',
-              true,
-              () => store.current && recoverQueuedMessage(store.current.id, id),
-            )
-    }
-    ${button('queue-steer', '补充到当前任务', 'corner-up-left', canSupplement(host), event => host && supplement(event, host))}
-    ${button('queue-edit', '编辑排队消息', 'pencil', status === 'queued' || paused, event => host && editQueued(event, host))}
-    ${button('queue-cancel', '取消排队', 'x', host !== undefined && !moving, event => host && cancelQueued(event, host))}
+    ${status === 'failed' ? recoverButton(id, Boolean(guest)) : nothing}
+    ${button('queue-steer', '补充到当前任务', 'corner-up-left', canSupplement(host), supplement)}
+    ${button('queue-edit', '编辑排队消息', 'pencil', waits || paused, editQueued)}
+    ${button('queue-cancel', '取消排队', 'x', !leaves, cancelQueued)}
   </div>`
+}
+
+function recoverButton(id: string, guest: boolean) {
+  return iconButton({
+    name: 'queue-recover',
+    icon: guest ? 'refresh-cw' : 'info',
+    title: guest ? '确认发送状态' : '查看消息状态',
+    small: true,
+    disabled: guest,
+    click: () => store.current && recoverQueuedMessage(store.current.id, id),
+  })
 }
 
 type Way = { text: string; open(sid: string): void }

@@ -1,0 +1,36 @@
+import { assert, test } from 'vitest'
+import { startHost } from '../../practice/host'
+import { openApp } from '../../practice/open-app'
+
+test('a message whose receipt is lost is shown at once and reaches the agent once', async () => {
+  const host = startHost({ sessions: [{ id: 's1' }] })
+  const app = await openApp(host, { session: 's1' })
+  host.loseReply('POST /sessions/s1/queue') // the host has the message, and the phone doesn't know it
+  const release = host.hold('GET /sessions/s1/events')
+
+  await app.send('运行测试')
+  assert.include(app.text('#message-list'), '运行测试')
+  assert.equal(app.find<HTMLTextAreaElement>('#input').value, '')
+  await host.received('POST /sessions/s1/queue', 2)
+  release()
+  await app.waitFor(() => app.document.querySelector('.message.assistant'), 'the answer')
+
+  assert.deepEqual(host.queuedTexts('s1'), ['运行测试'])
+  assert.equal(app.document.querySelectorAll('.message.user').length, 1)
+  assert.notInclude(app.text('#message-list'), '消息可能还没发出去')
+})
+
+test('a message that was written without a network goes out after the app has been started again', async () => {
+  const host = startHost({ sessions: [{ id: 's1', title: 'New conversation' }] })
+  const app = await openApp(host, { session: 's1' })
+  host.offline = true
+  await app.send('先看日志')
+  await app.send('再修复')
+  await app.waitFor(() => app.text('#queue-count') === '1')
+
+  host.offline = false
+  await app.reload('s1')
+  await app.waitFor(() => host.queuedTexts('s1').length === 2, 'both messages on the host')
+
+  assert.deepEqual(host.queuedTexts('s1'), ['先看日志', '再修复'])
+})

@@ -1,3 +1,5 @@
+// The shared styles come first: each room's own refine them.
+import './shell/index'
 import { initConversation } from './conversation/index'
 import { initNavigation } from './navigation/index'
 import { initRuntime } from './runtime/index'

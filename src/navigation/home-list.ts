@@ -45,7 +45,7 @@ function emptyList() {
   return emptyState(
     'server',
     '还没有连接服务器',
-    '连接之后，这里会显示服务器上的会话。',
+    '连接之后，会话会显示在这里。',
     html`<button class="command" type="button" @click=${pairing}>${icon('link')}连接服务器</button>`,
   )
 }

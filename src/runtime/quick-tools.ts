@@ -23,8 +23,7 @@ interface Tool {
   label?: string
   /** A number beside the icon. */
   count?: { id: string; value: number }
-  /** Absent: the tool does not show. */
-  shown?: unknown
+  hidden?: boolean
   disabled?: boolean
   pressed?: boolean
   expanded?: boolean
@@ -47,7 +46,7 @@ export function initQuickTools(): void {
 export function renderQuickTools(): void {
   render(
     repeat(
-      tools().filter(({ shown = true }) => shown),
+      tools().filter(tool => !tool.hidden),
       tool => tool.id,
       toolView,
     ),
@@ -97,7 +96,7 @@ function tools(): Tool[] {
       title: '将本次输入作为持续目标发送',
       icon: 'target',
       label: goalInput ? '目标模式' : '目标',
-      shown: goalInput || !claude || store.claudeGoalSupport.get(current?.id ?? ''),
+      hidden: !goalInput && claude && !store.claudeGoalSupport.get(current?.id ?? ''),
       disabled: !current || sending,
       pressed: goalInput,
       click: toggleGoalInput,
@@ -108,7 +107,7 @@ function tools(): Tool[] {
       title: '对话设置',
       icon: 'sliders-horizontal',
       label: '模型',
-      shown: hooks.sessionSettings,
+      hidden: !hooks.sessionSettings,
       disabled: !current,
       click: () => hooks.sessionSettings?.(),
     },
@@ -116,7 +115,7 @@ function tools(): Tool[] {
       id: 'chat-prompts',
       title: '快捷指令',
       icon: 'book-text',
-      shown: hooks.promptLibrary,
+      hidden: !hooks.promptLibrary,
       click: () => hooks.promptLibrary?.(),
     },
     {
@@ -124,7 +123,7 @@ function tools(): Tool[] {
       title: 'Claude Code 技能与命令',
       icon: 'sparkles',
       label: '技能与命令',
-      shown: claude && hooks.claudeCommandLibrary,
+      hidden: !claude || !hooks.claudeCommandLibrary,
       click: () => hooks.claudeCommandLibrary?.(),
     },
     {
@@ -153,7 +152,7 @@ function tools(): Tool[] {
       title: '待回答与审批',
       icon: 'message-circle-question',
       count: { id: 'question-count', value: requests },
-      shown: requests,
+      hidden: !requests,
       expanded: composerPanel === 'questions',
       click: () => toggleComposerPanel('questions'),
     },
@@ -164,7 +163,7 @@ function tools(): Tool[] {
       title: '返回主会话',
       icon: 'undo-2',
       label: '主会话',
-      shown: store.sideChatParent && !inTerminal,
+      hidden: !store.sideChatParent || inTerminal,
       click: returnToParent,
     },
   ]
@@ -223,7 +222,7 @@ function webSearchTool(session: SessionState | null): Tool {
     title: `${label} · ${(counts && state.reason) || '点击切换，下一轮生效'}`,
     icon: mode === 'off' ? 'globe-lock' : 'globe',
     label,
-    shown: !isClaude(session) && !session?.side_ephemeral,
+    hidden: isClaude(session) || session?.side_ephemeral,
     pressed: mode === 'on' && counts === true && state.catalog === 'live',
     click: () => setWebSearchMode(nextMode[mode]),
   }
@@ -262,7 +261,7 @@ function workViewTool(inTerminal: boolean): Tool {
     title: `当前：${shown}，点击切换到${other}`,
     icon: inTerminal ? 'terminal' : 'panels-top-left',
     label: shown,
-    shown: hooks.toggleSessionTerminal && !isClaude() && !store.current?.side_ephemeral,
+    hidden: !hooks.toggleSessionTerminal || isClaude() || store.current?.side_ephemeral,
     pressed: inTerminal,
     click: () => hooks.toggleSessionTerminal?.(),
   }

@@ -2,22 +2,20 @@ import assert from 'node:assert/strict'
 import { test } from 'vitest'
 import { Namespaces } from '../../model/package/namespaces'
 import { parseXml } from '../../model/package/xml-parser'
-import type { ShapePaint } from '../paint/shape-paint'
 import { readCustomGeometry } from './custom-geometry'
 import { builtinGuides, evaluateGuide, GeometryError } from './guides'
-import { arcToBeziers, emitGeometryPaths, pathToSvgData } from './path-data'
+import { arcToBeziers, emitGeometryPaths, type PathPaint, pathToSvgData } from './path-data'
 import { getPresetGeometryForBox } from './preset-geometry'
 import { sketchGeometry } from './sketch'
 
 const inch = 914400
-const paint: ShapePaint = {
+const paint: PathPaint = {
   fill: '#4472C4',
   fillAttrs: '',
   stroke: '#000000',
   strokeWidth: 9525,
   strokeAttrs: '',
   markerAttrs: '',
-  defs: '',
 }
 
 const preset = (name: string, adjustValues = {}) =>

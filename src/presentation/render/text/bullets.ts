@@ -1,45 +1,40 @@
-import type { ThemeContext } from '../../model/color/theme'
 import { resolvePaintColor } from '../paint/colors'
-import type { ParagraphData, RunData } from './records'
+import { familyOf } from './fonts'
+import type { BulletPiece, ParagraphData, TextRenderInput } from './records'
 import { replaceSymbols } from './symbols'
 
-/** The size, colour and font of a bullet follow the first run that shows text. */
-export function firstTextRun(paragraph: ParagraphData): RunData | undefined {
-  return paragraph.runs.find(run => run.text && run.text !== '\n')
+/** The bullet or number of a paragraph. Its size, colour and font follow the first run that shows text. */
+export function buildBulletPiece(
+  input: TextRenderInput,
+  paragraph: ParagraphData,
+  numberLabel: string | null,
+): BulletPiece | null {
+  const { color, font, fontFollowText, sizePct, sizePts } = paragraph.bulletDetail
+  const run = paragraph.runs.find(({ text }) => text && text !== '\n')
+  const face = (fontFollowText ? run?.fmt?.font : font) || 'Arial'
+  const text = bulletText(paragraph, numberLabel, face)
+  if (text === null) return null
+  const textSizePt = run?.sizePt ?? input.defaultPt
+  const sizePt = sizePct === null ? (sizePts ?? textSizePt) : textSizePt * sizePct
+  const piece: BulletPiece = {
+    text,
+    ...familyOf(input, face),
+    sizePx: (sizePt * input.autoFitScale * 96) / 72,
+    fillHex: color
+      ? resolvePaintColor(color, input.theme, '#000000')
+      : resolvePaintColor(run?.fmt?.color, input.theme, input.defaultColor),
+  }
+  if (paragraph.bulletImageHref) piece.imageHref = paragraph.bulletImageHref
+  return piece
 }
 
-/** The text of a paragraph's bullet; null where it has none. */
-export function bulletText(paragraph: ParagraphData, numberLabel: string | null): string | null {
-  const { bulletStyle, level } = paragraph
-  if (paragraph.bulletIsPicture) return '■'
+function bulletText(paragraph: ParagraphData, numberLabel: string | null, font: string): string | null {
+  const { bulletStyle, bulletIsPicture, level } = paragraph
+  if (bulletIsPicture) return '■'
   if (numberLabel) return numberLabel
   if (bulletStyle && typeof bulletStyle === 'object' && 'char' in bulletStyle) {
-    return replaceSymbols(bulletStyle.char, bulletFont(paragraph), '•')
+    return replaceSymbols(bulletStyle.char, font, '•')
   }
-  return bulletStyle === 'bullet' || (bulletStyle !== 'none' && level > 0) ? defaultBulletChar(level) : null
-}
-
-export function bulletFont(paragraph: ParagraphData): string {
-  const { font, fontFollowText } = paragraph.bulletDetail
-  return (fontFollowText ? firstTextRun(paragraph)?.fmt?.font : font) || 'Arial'
-}
-
-export function bulletSizePt(paragraph: ParagraphData, defaultPt: number): number {
-  const { sizePct, sizePts } = paragraph.bulletDetail
-  const textSize = firstTextRun(paragraph)?.sizePt ?? defaultPt
-  return sizePct === null ? (sizePts ?? textSize) : textSize * sizePct
-}
-
-export function bulletColorOf(
-  paragraph: ParagraphData,
-  theme: ThemeContext | null,
-  defaultColor: string,
-): string {
-  const { color } = paragraph.bulletDetail
-  if (color) return resolvePaintColor(color, theme, '#000000')
-  return resolvePaintColor(firstTextRun(paragraph)?.fmt?.color, theme, defaultColor)
-}
-
-function defaultBulletChar(level: number): string {
+  if (bulletStyle !== 'bullet' && (bulletStyle === 'none' || level <= 0)) return null
   return level <= 0 ? '•' : level === 1 ? '◦' : '▪'
 }

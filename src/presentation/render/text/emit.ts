@@ -12,11 +12,9 @@ import { buildLayoutInput } from './pieces'
 import type {
   BulletPiece,
   LinePlacement,
-  MeasureText,
   PaintFactory,
   Rect,
   TextEffectKind,
-  TextLayoutInput,
   TextPiece,
   TextRenderInput,
 } from './records'
@@ -29,11 +27,7 @@ const nudgeX = -0.75
 
 /** Lays a prepared text out and draws it as SVG text. Shapes and table cells share it. */
 export function renderPreparedText(input: TextRenderInput): string {
-  return renderSvgTextBody(buildLayoutInput(input), input.measure)
-}
-
-function renderSvgTextBody(input: TextLayoutInput, measure: MeasureText): string {
-  const layout = layoutTextBody(input, measure)
+  const layout = layoutTextBody(buildLayoutInput(input), input.measure)
   const { defs, placements } = buildTextPaintDefs(layout.placements)
   const { effectsOnly, effectKind, vert } = input
   const markup = defs + emitTextLines(placements, effectsOnly, effectKind, vert === 'eastAsian')

@@ -1,3 +1,5 @@
+import type { TextRenderInput } from './records'
+
 /** What follows the deck's own typeface in text that the browser lays out. */
 export const defaultCssFontList = "Calibri, 'Helvetica Neue', Arial, sans-serif"
 
@@ -23,8 +25,14 @@ export function cssFontList(typeface: string | null | undefined): string {
 }
 
 /** A family as a CSS value: quoted unless each of its words is an identifier. */
-export function quoteFontFamily(family: string): string {
+function quoteFontFamily(family: string): string {
   const identifier = /^-?[A-Za-z_\u{80}-\u{10ffff}][\w\u{80}-\u{10ffff}-]*$/u
   if (family.split(' ').every(word => identifier.test(word))) return family
   return `"${family.replace(/["\\]/g, '\\$&')}"`
+}
+
+/** The family of a typeface, else of the text's usual one, as it is measured and as it is written. */
+export function familyOf(input: TextRenderInput, font: string | null | undefined) {
+  const family = (input.resolveFamily ?? substituteFontFamily)(font || input.themeFace)
+  return input.familyIsCssList ? { family } : { family, cssFamily: quoteFontFamily(family) }
 }

@@ -6,10 +6,9 @@ import { buildGradientPaint } from '../paint/gradient'
 import { buildPatternPaint } from '../paint/pattern'
 import { nextDefId } from '../render-state'
 import { attr, formatPx, imageDataUri, normalizeHexColor } from '../svg-output'
-import { bulletColorOf, bulletFont, bulletSizePt, bulletText } from './bullets'
-import { quoteFontFamily, substituteFontFamily } from './fonts'
+import { buildBulletPiece } from './bullets'
+import { familyOf } from './fonts'
 import type {
-  BulletPiece,
   LayoutParagraph,
   PaintFactory,
   ParagraphData,
@@ -41,8 +40,6 @@ export function buildLayoutInput(input: TextRenderInput): TextLayoutInput {
     vert: input.vert,
     columns: input.columns,
     paragraphs: input.paraData.map((paragraph, index) => layoutParagraph(input, paragraph, index)),
-    effectsOnly: input.effectsOnly,
-    effectKind: input.effectKind,
   }
 }
 
@@ -64,7 +61,7 @@ function layoutParagraph(input: TextRenderInput, paragraph: ParagraphData, index
     lineSpacing:
       lineSpacing?.kind === 'pts' ? { kind: 'pts', value: lineSpacing.value * ptToPx } : lineSpacing,
     lineAdvanceScale: input.lineHeightScale,
-    bullet: buildBulletPiece(input, paragraph, index),
+    bullet: buildBulletPiece(input, paragraph, input.numberLabels[index] ?? null),
     tabStops: (paragraph.tabStops ?? []).map(({ positionEmu, alignment }) => {
       return { positionPx: positionEmu * emuToPx, alignment }
     }),
@@ -75,30 +72,11 @@ function layoutParagraph(input: TextRenderInput, paragraph: ParagraphData, index
 }
 
 /** Space before or after a paragraph, in points. */
-export function spacingPt(spacing: TextSpacing | null, paragraph: ParagraphData, defaultPt: number): number {
+function spacingPt(spacing: TextSpacing | null, paragraph: ParagraphData, defaultPt: number): number {
   if (!spacing || spacing.value <= 0) return 0
   if (spacing.kind === 'pts') return spacing.value
   const sizes = paragraph.runs.map(run => run.sizePt)
   return spacing.value * (sizes.length ? Math.max(...sizes) : (paragraph.emptySizePt ?? defaultPt))
-}
-
-function buildBulletPiece(
-  input: TextRenderInput,
-  paragraph: ParagraphData,
-  index: number,
-): BulletPiece | null {
-  const text = bulletText(paragraph, input.numberLabels[index] ?? null)
-  if (text === null) return null
-  const { bulletImageHref } = paragraph
-  const ptToPx = input.autoFitScale * pxPerPt
-  const piece: BulletPiece = {
-    text,
-    ...familyOf(input, bulletFont(paragraph)),
-    sizePx: bulletSizePt(paragraph, input.defaultPt) * ptToPx,
-    fillHex: bulletColorOf(paragraph, input.theme, input.defaultColor),
-  }
-  if (bulletImageHref) piece.imageHref = bulletImageHref
-  return piece
 }
 
 // Pieces
@@ -232,11 +210,6 @@ function addEffects(piece: TextPiece, format: RunFormat, theme: ThemeContext | n
   }
   if (glow) piece.glow = { ...glow, color: resolvePaintColor(glow.color, theme, '#FFFF00') }
   if (reflection) piece.reflection = reflection
-}
-
-function familyOf(input: TextRenderInput, font: string | null | undefined) {
-  const family = (input.resolveFamily ?? substituteFontFamily)(font || input.themeFace)
-  return input.familyIsCssList ? { family } : { family, cssFamily: quoteFontFamily(family) }
 }
 
 const underlineKinds = new Set<string>([

@@ -212,8 +212,6 @@ export interface TextLayoutInput {
   vert: VerticalMode
   columns: PxColumns | null
   paragraphs: LayoutParagraph[]
-  effectsOnly?: boolean
-  effectKind?: TextEffectKind
 }
 
 // Laid-out lines, in px

@@ -3,6 +3,7 @@ import { renderPreparedText } from './emit'
 import { estimateTextWidth, layoutTextBody } from './layout'
 import { buildLayoutInput } from './pieces'
 import type { ParagraphData, RunData, TextRenderInput } from './records'
+import { renderTextInMode } from './text-body'
 
 /** A run of 18 pt: 24 px high, and by the estimate each Latin letter is 13.2 px wide, each Chinese one 24. */
 const run = (text: string, fmt: RunData['fmt'] = {}, more?: Partial<RunData>): RunData => {
@@ -173,4 +174,21 @@ test('a hostile width does not make an endless line', () => {
     text([paragraph([run('a', { underline: 'wavy', spc: 0 })])], { measure: () => ({ widthPx: 1e9 }) }),
   )
   expect(wide.match(/Q/g)!.length).toBeLessThanOrEqual(1001)
+})
+
+test('text that the browser lays out keeps to its own declarations', () => {
+  const hostile = 'x;background:url(http://example.com)'
+  const markup = renderTextInMode(
+    text([
+      paragraph([run('plain'), run('\n'), run('two words', { underline: 'words' })]),
+      paragraph([run('bad', { font: hostile, color: hostile, highlight: hostile })]),
+    ]),
+    'foreignObject',
+    { vert: 'eaVert' },
+  )
+  expect(markup).toContain('<span style="font-size:24.00px;line-height:1.05">plain</span>')
+  expect(markup).toContain('line-height:0;vertical-align:top"><br/></span>')
+  expect(markup.match(/text-decoration:underline/g)).toHaveLength(2)
+  expect(markup).toContain('writing-mode:vertical-rl')
+  expect(markup).not.toMatch(/url\(|;background:/)
 })

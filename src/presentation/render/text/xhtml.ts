@@ -5,19 +5,17 @@ import type { RunFormat } from '../../model/text/run-format'
 import type { TextColumns } from '../../model/text/text-bodies'
 import { hexToRgbBytes, resolvePaintColor } from '../paint/colors'
 import { attr, emuToPx, escapeSvgAttr, escapeSvgText } from '../svg-output'
-import { bulletColorOf, bulletFont, bulletSizePt, bulletText, firstTextRun } from './bullets'
 import { createCanvasMeasurer } from './canvas-measurer'
 import { linkAttributes, renderPreparedText } from './emit'
 import { cssFontList, defaultCssFontList, plainCss } from './fonts'
 import { layoutTextBody } from './layout'
-import { buildLayoutInput, linkFormat, normalizeUnderlineKind, runHasPaintFill, spacingPt } from './pieces'
-import type { ParagraphData, RunData, TextEffectKind, TextRenderInput } from './records'
+import { buildLayoutInput, linkFormat, normalizeUnderlineKind, runHasPaintFill } from './pieces'
+import type { LayoutParagraph, ParagraphData, RunData, TextEffectKind, TextRenderInput } from './records'
 import { lineTurn } from './records'
 import { replaceSymbols } from './symbols'
 
 const emuPerPx = 9525
 const pxPerPt = 96 / 72
-const levelIndentPt = 24
 
 /** CSS declarations; empty and absent ones are left out. */
 const css = (...declarations: (string | false | 0 | null | undefined)[]) =>
@@ -46,6 +44,7 @@ export interface XhtmlPlace {
 }
 
 export function renderXhtmlText(input: TextRenderInput, { vert, columns, clipped }: XhtmlPlace): string {
+  const layered = withCssFonts({ ...input, columns: null, effectsOnly: true })
   const vertical = verticalTextCss(vert)
   const style = css(
     'display:flex',
@@ -71,9 +70,8 @@ export function renderXhtmlText(input: TextRenderInput, { vert, columns, clipped
     attr('height', emuToPx(Math.max(0, input.innerH)))
   const text =
     `<foreignObject${place} overflow="visible"><div xmlns="http://www.w3.org/1999/xhtml"${attr('style', style)}>` +
-    `${xhtmlParagraphs(input).join('')}</div></foreignObject>`
+    `${xhtmlParagraphs(layered).join('')}</div></foreignObject>`
 
-  const layered = withCssFonts({ ...input, columns: null, effectsOnly: true })
   const runs = input.paraData.flatMap(paragraph => paragraph.runs)
   const layer = (effectKind: TextEffectKind, needed: boolean) =>
     needed ? renderPreparedText({ ...layered, effectKind }) : ''
@@ -128,57 +126,44 @@ function cssColumns(columns: TextColumns | null | undefined): string {
 // Paragraphs
 
 function xhtmlParagraphs(input: TextRenderInput): string[] {
-  return input.paraData.map((paragraph, index) => {
-    const label = input.numberLabels[index] ?? null
-    const content = xhtmlBullet(input, paragraph, label) + xhtmlRuns(input, paragraph)
-    const style = attr('style', paragraphCss(input, paragraph, index))
+  const { paragraphs } = buildLayoutInput(input)
+  return input.paraData.map((data, index) => {
+    const paragraph = paragraphs[index]!
+    const content = xhtmlBullet(input, data, paragraph) + xhtmlRuns(input, data)
+    const style = attr('style', paragraphCss(input, data, paragraph))
     return `<p${attr('data-pptx-paragraph', index)}${style}>${content || '&#8203;'}</p>`
   })
 }
 
-function paragraphCss(input: TextRenderInput, paragraph: ParagraphData, index: number): string {
-  const { runs, align, level, indent, lineSpacing } = paragraph
-  const scale = input.autoFitScale
-  const ptToPx = scale * pxPerPt
-  const emuToScaledPx = (emu: number | null) => ((emu ?? 0) * scale) / emuPerPx
-  const left =
-    indent.leftEmu === null ? Math.max(0, level) * levelIndentPt * ptToPx : emuToScaledPx(indent.leftEmu)
-  const right = emuToScaledPx(indent.rightEmu)
-  const firstLine = emuToScaledPx(indent.firstLineEmu)
-  const before = index ? spacingPt(paragraph.spaceBefore, paragraph, input.defaultPt) * ptToPx : 0
-  const after = spacingPt(paragraph.spaceAfter, paragraph, input.defaultPt) * ptToPx
+function paragraphCss(input: TextRenderInput, { runs }: ParagraphData, paragraph: LayoutParagraph): string {
+  const { lineSpacing, marLpx, marRpx, firstIndentPx, spcBefPx, spcAftPx } = paragraph
   const fixedLines = lineSpacing?.kind === 'pts'
   const firstFont = runs[0]?.fmt?.font
-  const tabSize = (paragraph.defaultTabSizeEmu ?? 914400) * (scale / emuPerPx)
+  const firstSize = paragraph.pieces.find(piece => piece.text)?.sizePx ?? paragraph.fallbackSizePx
   return css(
     'margin:0',
-    fixedLines
-      ? `font-size:${px((firstTextRun(paragraph)?.sizePt ?? input.defaultPt) * ptToPx)}`
-      : 'font-size:0',
+    `font-size:${fixedLines ? px(firstSize) : runs.length ? '0' : px(paragraph.fallbackSizePx)}`,
     fixedLines && firstFont && fontFamily(firstFont),
-    !runs.length && `font-size:${px((paragraph.emptySizePt ?? input.defaultPt) * ptToPx)}`,
     runs.some(run => run.text.includes('\t')) &&
-      `white-space:${input.wrap ? 'pre-wrap' : 'pre'};tab-size:${px(tabSize)}`,
-    before > 0 && `margin-top:${px(before)}`,
-    after > 0 && `margin-bottom:${px(after)}`,
+      `white-space:${input.wrap ? 'pre-wrap' : 'pre'};tab-size:${px(paragraph.defaultTabSizePx)}`,
+    spcBefPx > 0 && `margin-top:${px(spcBefPx)}`,
+    spcAftPx > 0 && `margin-bottom:${px(spcAftPx)}`,
     'padding:0',
-    `text-align:${align === 'distribute' ? 'left' : align}`,
+    `text-align:${paragraph.align}`,
     lineSpacing
-      ? `line-height:${fixedLines ? px(lineSpacing.value * ptToPx) : lineSpacing.value.toFixed(3)}`
+      ? `line-height:${fixedLines ? px(lineSpacing.value) : lineSpacing.value.toFixed(3)}`
       : !runs.length && 'line-height:1.05',
-    left > 0 && `padding-inline-start:${px(left)}`,
-    right > 0 && `padding-inline-end:${px(right)}`,
-    firstLine !== 0 && `text-indent:${px(firstLine)}`,
+    marLpx > 0 && `padding-inline-start:${px(marLpx)}`,
+    marRpx > 0 && `padding-inline-end:${px(marRpx)}`,
+    firstIndentPx !== 0 && `text-indent:${px(firstIndentPx)}`,
   )
 }
 
-function xhtmlBullet(input: TextRenderInput, paragraph: ParagraphData, numberLabel: string | null): string {
-  const text = paragraph.runs.some(run => run.text) ? bulletText(paragraph, numberLabel) : null
-  if (text === null) return ''
-  const ptToPx = input.autoFitScale * pxPerPt
-  const size = px(bulletSizePt(paragraph, input.defaultPt) * ptToPx)
-  const gap = `margin-right:${px(0.4 * input.defaultPt * ptToPx)}`
-  if (paragraph.bulletImageHref) {
+function xhtmlBullet(input: TextRenderInput, { runs }: ParagraphData, { bullet }: LayoutParagraph): string {
+  if (!bullet || !runs.some(run => run.text)) return ''
+  const size = px(bullet.sizePx)
+  const gap = `margin-right:${px(0.4 * input.defaultPt * input.autoFitScale * pxPerPt)}`
+  if (bullet.imageHref) {
     const style = css(
       `width:${size}`,
       `height:${size}`,
@@ -186,10 +171,13 @@ function xhtmlBullet(input: TextRenderInput, paragraph: ParagraphData, numberLab
       'vertical-align:baseline',
       gap,
     )
-    return `<img${attr('src', paragraph.bulletImageHref)} alt=""${attr('style', style)}/>`
+    return `<img${attr('src', bullet.imageHref)} alt=""${attr('style', style)}/>`
   }
-  const color = `color:${plainCss(bulletColorOf(paragraph, input.theme, input.defaultColor))}`
-  return span(css(gap, color, `font-size:${size}`, fontFamily(bulletFont(paragraph))), escapeSvgText(text))
+  const color = `color:${plainCss(bullet.fillHex)}`
+  return span(
+    css(gap, color, `font-size:${size}`, `font-family:${bullet.family}`),
+    escapeSvgText(bullet.text),
+  )
 }
 
 const span = (style: string, content: string) => `<span${attr('style', style)}>${content}</span>`

@@ -113,7 +113,6 @@ function showQueuePreview(row: HTMLElement, text: string): void {
   const { width, height } = preview.getBoundingClientRect()
   const above = top >= height + 20
   const within = (place: number, room: number) => Math.max(margin, Math.min(place, room - margin))
-  preview.classList.toggle('below', !above)
   preview.style.left = `${within(left, innerWidth - width)}px`
   preview.style.top = `${within(above ? top - height - 10 : bottom + 10, innerHeight - height)}px`
 }

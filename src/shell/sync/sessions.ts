@@ -95,6 +95,7 @@ export async function selectSession(id: string): Promise<void> {
   rememberHistoryVersion(id, store.timelineRevision)
   emptyTimeline(id)
   setView('chat')
+  hooks.resizeInput?.() // a hidden field has no height to measure
   store.selectedProject = row.project_id
   writePreference('project', row.project_id)
   writePreference(profileKey('session'), id)
@@ -148,7 +149,6 @@ function restoreDraft(id: string): void {
   $<HTMLTextAreaElement>('input').value = draft?.text ?? ''
   store.attachments = draft?.attachments ?? []
   store.goalInput = draft?.goalInput ?? false
-  hooks.resizeInput?.()
 }
 
 async function readGoal(sid: string, generation: number): Promise<void> {

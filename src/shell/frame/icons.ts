@@ -1,6 +1,5 @@
 import type { TemplateResult } from 'lit-html'
 import { html } from 'lit-html'
-import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import {
   AppWindow,
   Archive,
@@ -214,7 +213,9 @@ export function icon(name: IconName, className = ''): TemplateResult {
   const key = `${name} ${className}`
   let template = drawn.get(key)
   if (!template) {
-    template = html`${unsafeHTML(iconMarkup(name, className))}`
+    // Static strings, as if written in a template: lit parses them once for all places that show the icon.
+    const strings = [iconMarkup(name, className)]
+    template = html(Object.assign(strings, { raw: strings }))
     drawn.set(key, template)
   }
   return template

@@ -1,4 +1,3 @@
-import type { TemplateResult } from 'lit-html'
 import { html, nothing, render } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { repeat } from 'lit-html/directives/repeat.js'
@@ -50,7 +49,7 @@ export function renderMessages(): void {
   hooks.renderActivity?.()
   keepPlace?.()
   fillVisibleBubbles(follow)
-  watchHistory()
+  if (store.hasOlder) watchHistory()
   void loadImages()
   hooks.updateScrollDown?.()
 }
@@ -149,8 +148,8 @@ function stepsView(key: string, items: TimelineItem[], done: boolean) {
 
 /** What was opened while it ran closes when it is done; what was opened afterwards stays open. */
 function isOpen(key: string, done: boolean): boolean {
-  const preference = store.detailPreferences.get(key)
-  return preference !== undefined && preference.open && (preference.completed || !done)
+  const { open = false, completed = false } = store.detailPreferences.get(key) ?? {}
+  return open && (completed || !done)
 }
 
 function toggle(event: Event, key: string, open: boolean, completed: boolean): void {

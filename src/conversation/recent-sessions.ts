@@ -28,7 +28,7 @@ export function recentSessionsView() {
     })}</header>
     ${
       sessions.length
-        ? html`<div class="sheet">${repeat(sessions, session => session.id, row)}</div>`
+        ? repeat(sessions, session => session.id, row)
         : html`<p class="note">${emptyNote()}</p>`
     }
   </section>`

@@ -7,7 +7,7 @@ import { hooks, provide } from '../shell/hooks'
 import { isAppForeground } from '../shell/host'
 import { store } from '../shell/store'
 import type { TimelineItem } from '../shell/types'
-import { markdown, preserveMarkdownScroll } from './markdown'
+import { markdown, onFormulasReady, preserveMarkdownScroll } from './markdown'
 import { drawBlocks, endOfText } from './markdown-blocks'
 import { holdReadingPlace } from './reading-place'
 
@@ -51,6 +51,7 @@ export function initReplyStream(): void {
     replyStreams: id => states.has(id),
     replyBubbleShown: id => states.get(id)?.bubble?.isConnected ?? false,
   })
+  onFormulasReady(refillBubbles)
   const view = $('messages')
   view.addEventListener('scroll', () => waiting.size && fillVisibleBubbles(), { passive: true })
 }

@@ -1,4 +1,7 @@
 import './conversation.css'
+import { initDiagrams } from './diagrams'
 
 /** The open conversation: reading, answering, writing. */
-export function initConversation(): void {}
+export function initConversation(): void {
+  initDiagrams()
+}

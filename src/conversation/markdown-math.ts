@@ -59,6 +59,7 @@ function tryToTypeset(render: NonNullable<typeof typeset>, element: HTMLElement,
     render(inside(source), element, {
       displayMode,
       throwOnError: false,
+      errorColor: 'var(--bad)',
       trust: false,
       strict: 'ignore',
       maxExpand: 1_000,

@@ -2,12 +2,19 @@ import type { Store } from '../shell/store'
 import type { OutboxEntry, TimelineItem, TurnMetric } from '../shell/types'
 
 /** One row of the list. Steps of an agent that follow each other share one. */
-export type ConversationRow =
-  | { kind: 'older'; key: string }
-  | { kind: 'message'; key: string; item: TimelineItem | OutboxEntry }
-  | { kind: 'note'; key: string; item: TimelineItem; repeats: number }
-  | { kind: 'steps'; key: string; items: TimelineItem[]; done: boolean }
-  | { kind: 'turn'; key: string; metric: TurnMetric; planned: boolean }
+export type ConversationRow = { key: string; turn: string } & (
+  | { kind: 'older' }
+  | { kind: 'message'; item: TimelineItem | OutboxEntry }
+  | { kind: 'note'; item: TimelineItem; repeats: number }
+  | { kind: 'steps'; items: TimelineItem[]; done: boolean }
+  | { kind: 'outcome'; metric: TurnMetric; planned: boolean }
+)
+
+/** The rows of one turn. They share an element, so that a change costs the layout of its turn alone. */
+export interface ConversationTurn {
+  key: string
+  rows: ConversationRow[]
+}
 
 type OpenConversation = Pick<
   Store,
@@ -38,19 +45,19 @@ export function conversationRows(
     const number = groups.get(stepsTurn) ?? 0
     groups.set(stepsTurn, number + 1)
     const done = isDone(stepsTurn) || steps.every(step => step.completed)
-    rows.push({ kind: 'steps', key: `process-${stepsTurn}-${number}`, items: steps, done })
+    rows.push({ kind: 'steps', key: `process-${stepsTurn}-${number}`, turn: stepsTurn, items: steps, done })
     steps = []
   }
 
   for (const [index, item] of items.entries()) {
+    const turn = turnKeys[index]!
     if (olderPending && !item.optimistic && (item._order ?? 0) >= open.historyBefore) {
       closeSteps()
-      rows.push({ kind: 'older', key: 'load-history' })
+      rows.push(olderMarker)
       olderPending = false
     }
     if (isStep(item)) {
       if (item.type === 'reasoning' && !reasoningText(item)) continue
-      const turn = turnKeys[index]!
       if (turn !== stepsTurn) closeSteps()
       stepsTurn = turn
       steps.push(item)
@@ -60,17 +67,37 @@ export function conversationRows(
     if (item.type === 'systemNote') {
       const last = rows.at(-1)
       if (last?.kind === 'note' && repeats(last.item, item)) last.repeats++
-      else rows.push({ kind: 'note', key: item.id, item, repeats: 1 })
+      else rows.push({ kind: 'note', key: item.id, turn, item, repeats: 1 })
       continue
     }
-    rows.push({ kind: 'message', key: item.id, item })
+    rows.push({ kind: 'message', key: item.id, turn, item })
     const { turnId } = item
     const metric = isAnswer(item) && turnId !== open.latestTurn && open.turnMetrics.get(turnId ?? '')
-    if (metric) rows.push({ kind: 'turn', key: `turn-${item.id}`, metric, planned: planned.has(turnId) })
+    if (metric)
+      rows.push({ kind: 'outcome', key: `outcome-${item.id}`, turn, metric, planned: planned.has(turnId) })
   }
   closeSteps()
-  if (olderPending) rows.push({ kind: 'older', key: 'load-history' })
+  if (olderPending) rows.push(olderMarker)
   return rows
+}
+
+const olderMarker: ConversationRow = { kind: 'older', key: 'load-history', turn: 'load-history' }
+
+/** Puts the rows of each turn together. A turn that another one interrupts goes on under a key of its own. */
+export function conversationTurns(rows: readonly ConversationRow[]): ConversationTurn[] {
+  const turns: ConversationTurn[] = []
+  const counts = new Map<string, number>()
+  let open = ''
+  for (const row of rows) {
+    if (row.turn !== open) {
+      open = row.turn
+      const count = counts.get(open) ?? 0
+      counts.set(open, count + 1)
+      turns.push({ key: count ? `${open} ${count}` : open, rows: [] })
+    }
+    turns.at(-1)!.rows.push(row)
+  }
+  return turns
 }
 
 const messageTypes = ['userMessage', 'agentMessage', 'plan', 'systemNote']

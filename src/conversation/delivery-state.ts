@@ -12,6 +12,8 @@ export interface LocalQueueRow {
   id: string
   body: MessageBody
   status: 'failed' | 'submitting'
+  /** Why the last attempt to submit it failed. */
+  error?: string
   local: true
 }
 

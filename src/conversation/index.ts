@@ -5,6 +5,8 @@ import { initSessionEvents } from './session-events'
 
 /** The open conversation: reading, answering, writing. */
 export function initConversation(): void {
+  initReplyStream()
+  initMessageList()
   initDiagrams()
   initRequestsPanel()
   initSessionEvents()

@@ -8,14 +8,14 @@ import { hooks, provide } from '../shell/hooks'
 import { agentName, isClaude, store } from '../shell/store'
 import { cached } from '../shell/sync/cache'
 import { watchHistory } from '../shell/sync/history'
+import { holdReadingPlace } from '../shell/sync/reading-place'
 import { orderedRecords } from '../shell/sync/records'
 import { statuses } from '../shell/text'
 import type { TimelineItem, TurnMetric } from '../shell/types'
 import { loadImages } from './conversation-images'
-import { type ConversationRow, conversationRows, isBusy } from './conversation-rows'
+import { type ConversationRow, conversationRows, conversationTurns, isBusy } from './conversation-rows'
 import { editRefusedMessage } from './message-actions'
 import { conversationMessageHtml } from './message-markup'
-import { holdReadingPlace } from './reading-place'
 import { recentSessionsView } from './recent-sessions'
 import { fillVisibleBubbles } from './reply-stream'
 import { toolHtml } from './tool-card'
@@ -45,7 +45,7 @@ export function renderMessages(): void {
   const follow = followsEnd()
   const keepPlace = follow ? null : holdReadingPlace()
   render(conversationView(), list)
-  markNearRows(list)
+  markNearTurns(list)
   hooks.renderActivity?.()
   keepPlace?.()
   fillVisibleBubbles(follow)
@@ -66,12 +66,19 @@ function conversationView() {
   const rows = conversationRows(orderedRecords(), { ...store, latestTurn })
   const claudeBusy = isClaude() && isBusy(store.current?.status)
   const isEmpty = rows.every(row => row.kind === 'older')
+  const row = (row: ConversationRow) => guard(shownBy(row, claudeBusy), () => rowView(row))
   return html`${repeat(
-    rows,
-    row => row.key,
-    row => guard(shownBy(row, claudeBusy), () => rowView(row)),
+    conversationTurns(rows),
+    turn => turn.key,
+    ({ rows }) =>
+      rows[0]!.kind === 'older'
+        ? olderMarker
+        : html`<div class="turn">${repeat(rows, row => row.key, row)}</div>`,
   )}${isEmpty ? emptyState('terminal', agentName(), '新对话') : nothing}`
 }
+
+/** shell/sync/history.ts fills it. */
+const olderMarker = html`<div class="load-history" role="status" aria-live="polite" aria-busy="false"></div>`
 
 /** Everything that a row's look depends on: it is drawn again only when one of these has changed. */
 function shownBy(row: ConversationRow, claudeBusy: boolean): unknown[] {
@@ -91,7 +98,7 @@ function shownBy(row: ConversationRow, claudeBusy: boolean): unknown[] {
       const cards = open ? row.items.flatMap(item => [item, isOpen(item.id, item.completed === true)]) : []
       return [row.items.length, row.done, open, ...cards]
     }
-    case 'turn':
+    case 'outcome':
       return [row.metric, row.planned]
     default:
       return []
@@ -100,16 +107,16 @@ function shownBy(row: ConversationRow, claudeBusy: boolean): unknown[] {
 
 function rowView(row: ConversationRow) {
   switch (row.kind) {
-    case 'older': // shell/sync/history.ts fills it
-      return html`<div class="load-history" role="status" aria-live="polite" aria-busy="false"></div>`
+    case 'older':
+      return olderMarker
     case 'message':
       return conversationMessageHtml(row.item)
     case 'note':
       return noteView(row.item, row.repeats)
     case 'steps':
       return stepsView(row.key, row.items, row.done)
-    case 'turn':
-      return html`<div class="turn-meta">${turnText(row.metric, row.planned)}</div>`
+    case 'outcome':
+      return html`<div class="turn-meta" data-item=${row.key}>${outcomeText(row.metric, row.planned)}</div>`
   }
 }
 
@@ -159,7 +166,7 @@ function toggle(event: Event, key: string, open: boolean, completed: boolean): v
   renderMessages()
 }
 
-function turnText({ status, start, end }: TurnMetric, planned: boolean): string {
+function outcomeText({ status, start, end }: TurnMetric, planned: boolean): string {
   const label =
     planned && status === 'completed' ? '计划已生成' : (outcomes[status] ?? '回复是否结束尚不清楚')
   const seconds = Math.max(0, Math.floor((end - start) / 1_000))
@@ -177,13 +184,15 @@ const outcomes: Record<string, string | undefined> = {
 
 let near: Element[] = []
 
-/** Rows out of view aren't laid out, but the newest always are: the list's end is where it says. */
-function markNearRows(list: Element): void {
+/** Turns out of view aren't laid out, but the newest always are: the list's end is where it says. */
+function markNearTurns(list: Element): void {
   const newest: Element[] = []
-  for (let row = list.lastElementChild; row && newest.length < nearRows; row = row.previousElementSibling) {
-    newest.push(row)
+  let rows = 0
+  for (let turn = list.lastElementChild; turn && rows < nearRows; turn = turn.previousElementSibling) {
+    newest.push(turn)
+    rows += turn.childElementCount
   }
-  for (const row of near) if (!newest.includes(row)) row.removeAttribute('data-near')
-  for (const row of newest) row.toggleAttribute('data-near', true)
+  for (const turn of near) if (!newest.includes(turn)) turn.removeAttribute('data-near')
+  for (const turn of newest) turn.toggleAttribute('data-near', true)
   near = newest
 }

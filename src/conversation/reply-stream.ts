@@ -6,10 +6,10 @@ import { $ } from '../shell/frame/elements'
 import { hooks, provide } from '../shell/hooks'
 import { isAppForeground } from '../shell/host'
 import { store } from '../shell/store'
+import { holdReadingPlace } from '../shell/sync/reading-place'
 import type { TimelineItem } from '../shell/types'
-import { markdown, onFormulasReady, preserveMarkdownScroll } from './markdown'
+import { markdown, preserveMarkdownScroll } from './markdown'
 import { drawBlocks, endOfText } from './markdown-blocks'
-import { holdReadingPlace } from './reading-place'
 
 /** Text is on the screen so long after it arrived, in ms. */
 const delay = 180
@@ -51,7 +51,6 @@ export function initReplyStream(): void {
     replyStreams: id => states.has(id),
     replyBubbleShown: id => states.get(id)?.bubble?.isConnected ?? false,
   })
-  onFormulasReady(refillBubbles)
   const view = $('messages')
   view.addEventListener('scroll', () => waiting.size && fillVisibleBubbles(), { passive: true })
 }
@@ -262,10 +261,14 @@ export function fillVisibleBubbles(toEnd = false): void {
 
 function bubblesInView(view: HTMLElement): HTMLElement[] {
   const { top, bottom, height } = view.getBoundingClientRect()
-  return [...waiting.keys()].reverse().filter(bubble => {
-    const row = bubble.parentElement!.getBoundingClientRect()
-    return row.bottom > top - height / 2 && row.top < bottom + height / 2
-  })
+  const isNear = (element: Element | null) => {
+    const box = element?.getBoundingClientRect()
+    return box && box.bottom > top - height / 2 && box.top < bottom + height / 2
+  }
+  // Measuring a row lays out its turn: the turn comes first.
+  return [...waiting.keys()]
+    .reverse()
+    .filter(bubble => isNear(bubble.closest('.turn')) && isNear(bubble.parentElement))
 }
 
 function fill(bubble: HTMLElement): void {

@@ -3,6 +3,7 @@ import { hooks } from '../hooks'
 import { profileKey } from '../host'
 import { store } from '../store'
 import type { ChatPosition } from '../types'
+import { topRow } from './reading-place'
 
 const positions = new Map<string, ChatPosition>()
 const remembered = 40
@@ -14,9 +15,7 @@ export function rememberChatPosition(): void {
   const hidden = document.body.classList.contains('group-chat-open') || !view.clientHeight
   if (!sid || store.appView !== 'chat' || hidden) return
   const edge = view.getBoundingClientRect().top
-  const anchor = [...view.querySelectorAll<HTMLElement>('[data-item]')].find(
-    item => item.getBoundingClientRect().bottom > edge,
-  )
+  const anchor = topRow()
   const key = profileKey(`scroll:${sid}`)
   positions.delete(key) // the newest stands last
   positions.set(key, {

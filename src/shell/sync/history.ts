@@ -12,6 +12,7 @@ import { cached, discardTimelineCache } from './cache'
 import { passes } from './fold'
 import { markTimelineOutbox, reconcileOutbox } from './outbox'
 import { acknowledgeConversation } from './read-marks'
+import { topRow } from './reading-place'
 import { reconcileTimelineOutbox } from './receipts'
 import { orderedRecords, recordsChanged } from './records'
 import { applyEvent } from './reducer'
@@ -201,10 +202,7 @@ function notePlace(older: boolean): () => void {
     const atEnd = scrollHeight - scrollTop - clientHeight <= followMargin
     return () => (view.scrollTop = atEnd ? view.scrollHeight : scrollTop)
   }
-  const edge = view.getBoundingClientRect().top
-  const anchor = [...view.querySelectorAll<HTMLElement>('[data-item]')].find(
-    item => item.getBoundingClientRect().bottom > edge,
-  )
+  const anchor = topRow()
   const top = anchor?.getBoundingClientRect().top ?? 0
   return () => {
     if (anchor?.isConnected) view.scrollTop += anchor.getBoundingClientRect().top - top

@@ -1,5 +1,8 @@
 import './conversation.css'
 import { initDiagrams } from './diagrams'
+import { onFormulasReady } from './markdown'
+import { initMessageList } from './message-list'
+import { initReplyStream, refillBubbles } from './reply-stream'
 import { initRequestsPanel } from './requests-panel'
 import { initSessionEvents } from './session-events'
 
@@ -8,6 +11,7 @@ export function initConversation(): void {
   initReplyStream()
   initMessageList()
   initDiagrams()
+  onFormulasReady(refillBubbles)
   initRequestsPanel()
   initSessionEvents()
 }

@@ -1,5 +1,7 @@
 import './conversation.css'
 import { initDiagrams } from './diagrams'
+import { initImageSave } from './image-save'
+import { initLinkMenu } from './link-menu'
 import { onFormulasReady } from './markdown'
 import { initMessageList } from './message-list'
 import { initReplyStream, refillBubbles } from './reply-stream'
@@ -11,6 +13,8 @@ export function initConversation(): void {
   initReplyStream()
   initMessageList()
   initDiagrams()
+  initImageSave()
+  initLinkMenu()
   onFormulasReady(refillBubbles)
   initRequestsPanel()
   initSessionEvents()

@@ -24,8 +24,8 @@ const day = 24 * hour
 /** A world to look around in: every kind of session, and an agent in each that answers. */
 export function demonstration(world: World): void {
   world.projects = projects
-  world.uploads.set('login-failures.svg', {
-    name: 'login-failures.svg',
+  world.uploads.set('4f1c0a7be2d94c5f8a36b1e07d52c9aa.png', {
+    name: '4f1c0a7be2d94c5f8a36b1e07d52c9aa.png',
     type: 'image/svg+xml',
     bytes: new TextEncoder().encode(failureChart),
   })
@@ -219,7 +219,7 @@ const everyCard: PastItem[] = [
     type: 'userMessage',
     text: '导入脚本的错误码很乱，整理成一张表。截图里是上周的统计。',
     content: [
-      { type: 'localImage', path: 'login-failures.svg' },
+      { type: 'localImage', path: '4f1c0a7be2d94c5f8a36b1e07d52c9aa.png' },
       { type: 'mention', path: 'docs/errors.csv', name: 'errors.csv' },
       { type: 'nativeAttachment', kind: 'image', blockIndex: 0, digest: 'd0' },
       { type: 'nativeAttachment', kind: 'text', blockIndex: 1, digest: 'd1' },

@@ -2,7 +2,7 @@ import { attr, formatCoord } from '../svg-output'
 import type { TextPiece } from './records'
 import { baselineShiftPx, drawnScale, effectiveSizePx } from './records'
 import type { LinePosition, LineSegment } from './segments'
-import { placedSegments } from './segments'
+import { numbers, placedSegments } from './segments'
 
 const maxWaveArcs = 1000
 
@@ -15,9 +15,7 @@ export function emitHighlightRects(segments: LineSegment[], position: LinePositi
     const { a, d } = highlightMetrics
     const scale = drawnScale(piece)
     const y = position.baselineY - baselineShiftPx(piece) - a * scale
-    markup +=
-      `<rect${attr('x', formatCoord(x))}${attr('y', formatCoord(y))}${attr('width', formatCoord(width))}` +
-      `${attr('height', formatCoord((a + d) * scale))}${attr('fill', piece.highlightHex)}/>`
+    markup += `<rect${numbers({ x, y, width, height: (a + d) * scale })}${attr('fill', piece.highlightHex)}/>`
   }
   return markup
 }
@@ -81,8 +79,8 @@ function underlineMarkup(piece: TextPiece, x0: number, x1: number, baselineY: nu
 }
 
 function straightLine(x0: number, x1: number, y: number, color: string, width: number, more = ''): string {
-  const ends = `${attr('x1', formatCoord(x0))}${attr('y1', formatCoord(y))}${attr('x2', formatCoord(x1))}`
-  return `<line${ends}${attr('y2', formatCoord(y))}${attr('stroke', color)}${attr('stroke-width', formatCoord(width))}${more}/>`
+  const place = numbers({ x1: x0, y1: y, x2: x1, y2: y, 'stroke-width': width })
+  return `<line${place}${attr('stroke', color)}${more}/>`
 }
 
 function underlineThickness(piece: TextPiece): number {
@@ -118,5 +116,5 @@ function wavyUnderlinePath(x0: number, x1: number, baselineY: number, piece: Tex
     x = next
   }
   const stroke = attr('stroke', piece.underlineHex ?? piece.fillHex)
-  return `<path${attr('d', d)}${stroke}${attr('stroke-width', formatCoord(underlineThickness(piece)))} fill="none"/>`
+  return `<path${attr('d', d)}${stroke}${numbers({ 'stroke-width': underlineThickness(piece) })} fill="none"/>`
 }

@@ -1,10 +1,10 @@
-/** Shadows, glows, reflections and bevels of text: copies of a line's text, drawn through a filter or a mask. */
+/** Shadows, glows, reflections and bevels: copies of a line's text, drawn through a filter or a mask. */
 
 import { attr, formatCoord } from '../svg-output'
 import type { TextPiece } from './records'
 import { effectiveSizePx } from './records'
 import type { LinePosition, LineSegment, NextEffectId } from './segments'
-import { effectLayerStyle, placedSegments, segmentTspan, textStart } from './segments'
+import { effectLayerStyle, numbers, placedSegments, segmentTspan, textStart } from './segments'
 
 const emuPerPx = 9525
 const defaultOffsetEmu = 38100
@@ -40,12 +40,11 @@ function flood(color: string, opacity: number | undefined, result: string): stri
 }
 
 function blurred(source: string, blur: number, result: string): string {
-  return `<feGaussianBlur${attr('in', source)}${attr('stdDeviation', formatCoord(blur))}${attr('result', result)}/>`
+  return `<feGaussianBlur${attr('in', source)}${numbers({ stdDeviation: blur })}${attr('result', result)}/>`
 }
 
 function shifted(source: string, { dx, dy }: { dx: number; dy: number }, result: string): string {
-  const by = attr('dx', formatCoord(dx)) + attr('dy', formatCoord(dy))
-  return `<feOffset${attr('in', source)}${by}${attr('result', result)}/>`
+  return `<feOffset${attr('in', source)}${numbers({ dx, dy })}${attr('result', result)}/>`
 }
 
 /** Outer shadows and glows. They lie behind the text. */
@@ -60,12 +59,14 @@ export function emitShadowGlowLayer(
     const { shadow, glow } = segment.piece
     const size = effectiveSizePx(segment.piece)
     const copyThrough = (id: string, margin: number, steps: string) => {
-      const region =
-        `${attr('x', formatCoord(x - margin))}${attr('y', formatCoord(baselineY - 1.5 * size - margin))}` +
-        `${attr('width', formatCoord(segment.width + 2 * margin))}` +
-        `${attr('height', formatCoord(2 * size + 2 * margin))}`
+      const region = numbers({
+        x: x - margin,
+        y: baselineY - 1.5 * size - margin,
+        width: segment.width + 2 * margin,
+        height: 2 * size + 2 * margin,
+      })
       const filter = `<filter${attr('id', id)} filterUnits="userSpaceOnUse"${region}>${steps}</filter>`
-      return `<defs>${filter}</defs>${segmentCopy(segment, { ...position, x }, attr('filter', `url(#${id})`) + hidden)}`
+      return `<defs>${filter}</defs>${filteredCopy(segment, { ...position, x }, id)}`
     }
     if (shadow) {
       const { distance, blur, dx, dy } = readShadow(shadow)
@@ -79,7 +80,7 @@ export function emitShadowGlowLayer(
     if (glow) {
       const radius = Math.max(0, (glow.radiusEmu ?? 63500) / emuPerPx)
       const steps =
-        `<feMorphology in="SourceAlpha" operator="dilate"${attr('radius', formatCoord(radius / 2))}` +
+        `<feMorphology in="SourceAlpha" operator="dilate"${numbers({ radius: radius / 2 })}` +
         ` result="glowExpanded"/>${blurred('glowExpanded', radius / 2, 'glowBlur')}` +
         flood(glow.color || '#FFFF00', glow.opacity, 'glowColor') +
         '<feComposite in="glowColor" in2="glowBlur" operator="in"/>'
@@ -87,6 +88,10 @@ export function emitShadowGlowLayer(
     }
   }
   return markup
+}
+
+function filteredCopy(segment: LineSegment, position: LinePosition, filterId: string): string {
+  return segmentCopy(segment, position, attr('filter', `url(#${filterId})`) + hidden)
 }
 
 function segmentCopy(segment: LineSegment, position: LinePosition, more = ''): string {
@@ -124,7 +129,8 @@ export function emitReflectionLayer(
       `<mask${attr('id', `${id}-mask`)} maskContentUnits="objectBoundingBox">` +
       `<rect width="1" height="1"${attr('fill', `url(#${id}-gradient)`)}/></mask>`
     const blurDef = blur
-      ? `<filter${attr('id', `${id}-blur`)}${roomyRegion}><feGaussianBlur${attr('stdDeviation', formatCoord(blur))}/></filter>`
+      ? `<filter${attr('id', `${id}-blur`)}${roomyRegion}>` +
+        `<feGaussianBlur${numbers({ stdDeviation: blur })}/></filter>`
       : ''
 
     const pivot = reflectionPivot(segment, x, baselineY, descent, alignment)
@@ -186,7 +192,7 @@ export function emitInnerShadowLayer(
       '<feComposite in="innerColor" in2="innerMask" operator="in" result="innerOut"/>' +
       '<feComposite in="innerOut" in2="SourceAlpha" operator="in"/>'
     const filter = `<filter${attr('id', id)}${roomyRegion}>${steps}</filter>`
-    markup += `<defs>${filter}</defs>${segmentCopy(segment, { ...position, x }, attr('filter', `url(#${id})`) + hidden)}`
+    markup += `<defs>${filter}</defs>${filteredCopy(segment, { ...position, x }, id)}`
   }
   return markup
 }
@@ -205,12 +211,12 @@ export function emitBevelLayer(
   const level = Math.sin(radians(elevationDeg))
   const light = contrast / (1 - level)
   const shade = contrast / level
-  const source = `<feDistantLight${attr('azimuth', formatCoord(azimuthDeg))}${attr('elevation', formatCoord(elevationDeg))}/>`
-  const surface = attr('surfaceScale', formatCoord((bevel.heightEmu / emuPerPx) * bevel.relief))
+  const source = `<feDistantLight${numbers({ azimuth: azimuthDeg, elevation: elevationDeg })}/>`
+  const surface = numbers({ surfaceScale: (bevel.heightEmu / emuPerPx) * bevel.relief })
   const heights = [...profile.slice(1).map(() => 0), ...profile].map(formatCoord).join(' ')
   const highlight = specular
-    ? `<feSpecularLighting in="bevelHeight"${surface}${attr('specularConstant', formatCoord(specular.constant))}` +
-      `${attr('specularExponent', formatCoord(specular.exponent))} lighting-color="#fff" result="bevelSpecular">` +
+    ? `<feSpecularLighting in="bevelHeight"${surface} lighting-color="#fff" result="bevelSpecular"` +
+      `${numbers({ specularConstant: specular.constant, specularExponent: specular.exponent })}>` +
       `${source}</feSpecularLighting>`
     : ''
   const layers = ['bevelShade', 'bevelLight', ...(specular ? ['bevelSpecular'] : [])]
@@ -218,8 +224,8 @@ export function emitBevelLayer(
     blurred('SourceAlpha', bevel.widthEmu / emuPerPx / 2, 'bevelBlur') +
     '<feComponentTransfer in="bevelBlur" result="bevelHeight">' +
     `<feFuncA type="table"${attr('tableValues', heights)}/></feComponentTransfer>` +
-    `<feDiffuseLighting in="bevelHeight"${surface} diffuseConstant="1" lighting-color="#fff" result="bevelDiffuse">` +
-    `${source}</feDiffuseLighting>` +
+    `<feDiffuseLighting in="bevelHeight"${surface} diffuseConstant="1" lighting-color="#fff"` +
+    ` result="bevelDiffuse">${source}</feDiffuseLighting>` +
     alphaFromDiffuse(1, light, -light * level, 'bevelLight') +
     alphaFromDiffuse(0, -shade, shade * level, 'bevelShade') +
     highlight +

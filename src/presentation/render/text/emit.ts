@@ -20,7 +20,7 @@ import type {
 } from './records'
 import { lineTurn } from './records'
 import type { LinePosition, LineSegment, NextEffectId } from './segments'
-import { effectLayerStyle, mergeLineSegments, segmentTspan, textStart } from './segments'
+import { effectLayerStyle, mergeLineSegments, numbers, segmentTspan, textStart } from './segments'
 
 /** The letters of a line begin a little left of where its metrics put them. */
 const nudgeX = -0.75
@@ -128,16 +128,12 @@ function emitTextLines(
 
 function bulletMarkup(bullet: BulletPiece, x: number, baselineY: number): string {
   const { sizePx, imageHref } = bullet
-  const size = formatCoord(sizePx)
   if (imageHref) {
-    const place = attr('x', formatCoord(x)) + attr('y', formatCoord(baselineY - sizePx))
-    return `<image${place}${attr('width', size)}${attr('height', size)}${attr('href', imageHref)} preserveAspectRatio="xMidYMid meet"/>`
+    const place = numbers({ x, y: baselineY - sizePx, width: sizePx, height: sizePx })
+    return `<image${place}${attr('href', imageHref)} preserveAspectRatio="xMidYMid meet"/>`
   }
-  const style =
-    attr('font-family', bullet.cssFamily ?? bullet.family) +
-    attr('font-size', size) +
-    attr('fill', bullet.fillHex)
-  const place = attr('x', formatCoord(x)) + attr('y', formatCoord(baselineY))
+  const style = attr('font-family', bullet.cssFamily ?? bullet.family) + attr('fill', bullet.fillHex)
+  const place = numbers({ x, y: baselineY, 'font-size': sizePx })
   return `<text${place}${style} xml:space="preserve">${escapeSvgText(bullet.text)}</text>`
 }
 
@@ -194,7 +190,9 @@ function paintedTextLayer(segments: LineSegment[], position: LinePosition, nextI
   )
   return (
     emitShadowGlowLayer(shown, position, nextId) +
-    `${textStart(position, ' aria-hidden="true" pointer-events="none"')}${shown.map(segment => segmentTspan(segment, position)).join('')}</text>` +
+    textStart(position, ' aria-hidden="true" pointer-events="none"') +
+    shown.map(segment => segmentTspan(segment, position)).join('') +
+    '</text>' +
     emitDecorationLines(shown, position)
   )
 }

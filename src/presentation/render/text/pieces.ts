@@ -18,6 +18,7 @@ import type {
   TextRenderInput,
   UnderlineKind,
 } from './records'
+import { underlineKinds } from './records'
 import { replaceSymbols } from './symbols'
 
 const emuPerPx = 9525
@@ -212,29 +213,9 @@ function addEffects(piece: TextPiece, format: RunFormat, theme: ThemeContext | n
   if (reflection) piece.reflection = reflection
 }
 
-const underlineKinds = new Set<string>([
-  'words',
-  'sng',
-  'dbl',
-  'heavy',
-  'dotted',
-  'dottedHeavy',
-  'dash',
-  'dashHeavy',
-  'dashLong',
-  'dashLongHeavy',
-  'dotDash',
-  'dotDashHeavy',
-  'dotDotDash',
-  'dotDotDashHeavy',
-  'wavy',
-  'wavyHeavy',
-  'wavyDbl',
-])
-
 export function normalizeUnderlineKind({ underline }: RunFormat): UnderlineKind {
   if (!underline || underline === 'none') return 'none'
-  return underlineKinds.has(`${underline}`) ? (underline as UnderlineKind) : 'sng'
+  return underlineKinds.find(kind => kind === underline) ?? 'sng'
 }
 
 function strikeKind({ strike }: RunFormat): TextPiece['strike'] {

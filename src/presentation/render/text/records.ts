@@ -36,7 +36,7 @@ export interface Rect {
   h: number
 }
 
-/** Lines turned clockwise, of which "eastAsian" keeps Chinese characters upright, or letters stacked upright. */
+/** Lines turned clockwise, in "eastAsian" with upright Chinese characters; or letters stacked upright. */
 export type VerticalMode = 'none' | 'cw90' | 'cw270' | 'eastAsian' | 'upright'
 export type TextAnchor = 'top' | 'center' | 'bottom'
 export type TextEffectKind = 'all' | 'reflection' | 'fill' | 'bevel' | 'innerShadow'
@@ -111,25 +111,27 @@ export interface TextRenderInput {
 
 // Styled pieces, in px
 
-export type UnderlineKind =
-  | 'none'
-  | 'words'
-  | 'sng'
-  | 'dbl'
-  | 'heavy'
-  | 'dotted'
-  | 'dottedHeavy'
-  | 'dash'
-  | 'dashHeavy'
-  | 'dashLong'
-  | 'dashLongHeavy'
-  | 'dotDash'
-  | 'dotDashHeavy'
-  | 'dotDotDash'
-  | 'dotDotDashHeavy'
-  | 'wavy'
-  | 'wavyHeavy'
-  | 'wavyDbl'
+export const underlineKinds = [
+  'words',
+  'sng',
+  'dbl',
+  'heavy',
+  'dotted',
+  'dottedHeavy',
+  'dash',
+  'dashHeavy',
+  'dashLong',
+  'dashLongHeavy',
+  'dotDash',
+  'dotDashHeavy',
+  'dotDotDash',
+  'dotDotDashHeavy',
+  'wavy',
+  'wavyHeavy',
+  'wavyDbl',
+] as const
+
+export type UnderlineKind = 'none' | (typeof underlineKinds)[number]
 
 /** Makes a paint that spans the ink box of all lines. */
 export type PaintFactory = (inkBox: Rect) => { defs: string; fill: string }

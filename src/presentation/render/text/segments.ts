@@ -94,9 +94,16 @@ export function placedSegments(segments: LineSegment[], { anchor, x }: LinePosit
   })
 }
 
+/** Attributes that are numbers, such as lengths in px. */
+export function numbers(values: Record<string, number>): string {
+  let markup = ''
+  for (const name in values) markup += attr(name, formatCoord(values[name]!))
+  return markup
+}
+
 /** The start tag of a `text` element; `more` are further attributes, each with its leading blank. */
 export function textStart({ anchor, x, baselineY, upright }: LinePosition, more = ''): string {
-  let place = attr('x', formatCoord(x)) + attr('y', formatCoord(baselineY - (upright ?? 0)))
+  let place = numbers({ x, y: baselineY - (upright ?? 0) })
   if (upright !== undefined) {
     // The browser's own vertical writing runs down the page, so the text is turned back against its line
     const centre = `${formatCoord(x)} ${formatCoord(baselineY - upright)}`
@@ -107,24 +114,24 @@ export function textStart({ anchor, x, baselineY, upright }: LinePosition, more 
 
 export function segmentTspan({ text, piece, width, isTab }: LineSegment, { upright }: LinePosition): string {
   // A character without width, moved by the advance of the tab.
-  if (isTab) return `<tspan${attr(upright === undefined ? 'dx' : 'dy', formatCoord(width))}>&#8203;</tspan>`
+  if (isTab) return `<tspan${numbers(upright === undefined ? { dx: width } : { dy: width })}>&#8203;</tspan>`
   const { outlineHex, outlineWidthPx = 0, kerning } = piece
   let style = attr('font-family', piece.cssFamily ?? piece.family)
-  style += attr('font-size', formatCoord(effectiveSizePx(piece)))
+  style += numbers({ 'font-size': effectiveSizePx(piece) })
   style += attr('fill', piece.fillHex)
   if (piece.bold) style += ' font-weight="700"'
   if (piece.italic) style += ' font-style="italic"'
   if (kerning !== undefined) style += attr('font-kerning', kerning ? 'normal' : 'none')
   if (outlineHex && outlineWidthPx > 0) {
-    style += `${attr('stroke', outlineHex)}${attr('stroke-width', formatCoord(outlineWidthPx))}`
+    style += attr('stroke', outlineHex) + numbers({ 'stroke-width': outlineWidthPx })
     style += ' paint-order="stroke fill"'
   }
   const lines: string[] = []
   if (piece.underline === 'sng' && !piece.underlineHex) lines.push('underline')
   if (piece.strike === true) lines.push('line-through')
   if (lines.length) style += attr('text-decoration', lines.join(' '))
-  if (piece.letterSpacingPx) style += attr('letter-spacing', formatCoord(piece.letterSpacingPx))
-  if (piece.baseline) style += attr('baseline-shift', formatCoord(baselineShiftPx(piece)))
+  if (piece.letterSpacingPx) style += numbers({ 'letter-spacing': piece.letterSpacingPx })
+  if (piece.baseline) style += numbers({ 'baseline-shift': baselineShiftPx(piece) })
   return `<tspan${style}>${escapeSvgText(text)}</tspan>`
 }
 

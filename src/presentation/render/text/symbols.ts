@@ -1,6 +1,6 @@
 /**
- * The signs that decks use of fonts whose letters are pictures, each behind the letter that stands for it. Hardly any
- * phone has these fonts, but every one has the signs.
+ * The signs that decks use of fonts whose letters are pictures, each behind the letter that stands for it.
+ * Hardly any phone has these fonts, but every one has the signs.
  */
 const symbolFonts: [name: RegExp, signs: string][] = [
   [/^wingdings 2/i, '\x50✓\x52☑\x95•\x96•\x97●\x98●\x99○\x9a○\x9f▪\xa0▪\xa1■\xa2■\xa3□\xa4□\xae◆\xaf◆'],
@@ -29,7 +29,7 @@ function signsOf(font: string): Map<number, string> | undefined {
   return table
 }
 
-/** The text with ordinary signs for the letters of a symbol font. Files may write these as U+F0xx in any font. */
+/** The text with ordinary signs for the letters of a symbol font, which files also write as U+F0xx. */
 export function replaceSymbols(text: string, font: string | null | undefined, unknown?: string): string {
   const own = signsOf(font ?? '')
   if (!own && !/[\uf020-\uf0ff]/.test(text)) return text

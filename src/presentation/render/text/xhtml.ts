@@ -1,7 +1,7 @@
-/** Text that the browser lays out itself: XHTML in a `foreignObject`, with SVG layers for what CSS cannot draw. */
+/** Text that the browser lays out: XHTML in a `foreignObject`, with SVG layers for what CSS cannot draw. */
 
 import type { ThemeContext } from '../../model/color/theme'
-import type { RunFormat } from '../../model/text/run-format'
+import type { RunFormat, TextOutline } from '../../model/text/run-format'
 import type { TextColumns } from '../../model/text/text-bodies'
 import { hexToRgbBytes, resolvePaintColor } from '../paint/colors'
 import { attr, emuToPx, escapeSvgAttr, escapeSvgText } from '../svg-output'
@@ -69,7 +69,8 @@ export function renderXhtmlText(input: TextRenderInput, { vert, columns, clipped
     attr('width', emuToPx(Math.max(0, input.innerW))) +
     attr('height', emuToPx(Math.max(0, input.innerH)))
   const text =
-    `<foreignObject${place} overflow="visible"><div xmlns="http://www.w3.org/1999/xhtml"${attr('style', style)}>` +
+    `<foreignObject${place} overflow="visible">` +
+    `<div xmlns="http://www.w3.org/1999/xhtml"${attr('style', style)}>` +
     `${xhtmlParagraphs(layered).join('')}</div></foreignObject>`
 
   const runs = input.paraData.flatMap(paragraph => paragraph.runs)
@@ -256,11 +257,7 @@ function xhtmlRunSpan(
     cap === 'small' && 'font-variant:small-caps',
     kern !== undefined && `font-kerning:${kern > 0 && sizePx / pxPerPt >= kern / 100 ? 'normal' : 'none'}`,
     shown.highlight !== undefined && `background-color:${cssColor(shown.highlight, theme, '#FFFF00')}`,
-    outline?.color !== undefined &&
-      css(
-        `-webkit-text-stroke:${px((outline.widthEmu ?? emuPerPx) / emuPerPx)} ${cssColor(outline.color, theme, '#000000')}`,
-        'paint-order:stroke fill',
-      ),
+    outline?.color !== undefined && textStroke(outline, theme),
     shadow && `text-shadow:${shadow}`,
   )
   const underline = underlineCss(
@@ -269,6 +266,11 @@ function xhtmlRunSpan(
     typeof shown.underlineColor === 'string',
   )
   return span(style, underlinedText(replaceSymbols(text, shown.font), underline, shown.underline === 'words'))
+}
+
+function textStroke({ color, widthEmu = emuPerPx }: TextOutline, theme: ThemeContext | null): string {
+  const width = px(widthEmu / emuPerPx)
+  return `-webkit-text-stroke:${width} ${cssColor(color, theme, '#000000')};paint-order:stroke fill`
 }
 
 function underlinedText(text: string, underline: string, wordsOnly: boolean): string {

@@ -11,7 +11,7 @@ import { store } from '../shell/store'
 import type { AttachmentItem } from '../shell/types'
 import { cachedImage, imageKey, imageLoads, loadImageData } from './conversation-images'
 import { bindPreviewImageSave } from './image-save'
-import { attachmentBatchKey, attachmentPreviews } from './uploads'
+import { attachmentBatchKey, attachmentPreviews } from './upload-previews'
 
 /** Draws what the open session's draft holds besides its text. */
 export function renderAttachments(): void {

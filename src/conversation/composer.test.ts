@@ -34,3 +34,41 @@ test('a message that was written without a network goes out after the app has be
 
   assert.deepEqual(host.queuedTexts('s1'), ['先看日志', '再修复'])
 })
+
+test('an edited message that is saved while another session is open leaves no copy behind', async () => {
+  const host = startHost({ sessions: [{ id: 's1', status: 'running', queue: ['甲'] }, { id: 's2' }] })
+  const app = await openApp(host, { session: 's1' })
+  const { openSession } = app.window as unknown as { openSession(id: string): Promise<void> }
+  const input = () => app.find<HTMLTextAreaElement>('#input').value
+  await app.tap('#quick-queue')
+  await app.tap('.queue-edit')
+  await app.waitFor(() => input() === '甲')
+  const release = host.hold(`PUT /sessions/s1/queue/${host.session('s1').queue[0]?.id}`)
+  await app.send('甲，改过')
+
+  await openSession('s2')
+  await app.type('#input', '另一件事')
+  release()
+  await app.waitFor(() => app.text('#toast').includes('排队消息已更新'))
+  await openSession('s1')
+  assert.equal(input(), '')
+  await openSession('s2')
+  assert.equal(input(), '另一件事')
+})
+
+test('a draft outlives the page, and still belongs to the queued message that it edits', async () => {
+  const host = startHost({ sessions: [{ id: 's1', status: 'running', queue: ['甲'] }] })
+  const app = await openApp(host, { session: 's1' })
+  await app.tap('#quick-queue')
+  await app.tap('.queue-edit')
+  await app.waitFor(() => app.find<HTMLTextAreaElement>('#input').value === '甲')
+  await app.type('#input', '甲，写到一半')
+
+  await app.reload('s1')
+  assert.equal(app.find<HTMLTextAreaElement>('#input').value, '甲，写到一半')
+  await app.waitFor(() => app.text('#queue-count') === '1')
+  await app.tap('#send')
+  await app.waitFor(() => host.queuedTexts('s1')[0] === '甲，写到一半')
+
+  assert.equal(host.queuedTexts('s1').length, 1)
+})

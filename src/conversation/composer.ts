@@ -16,6 +16,7 @@ import { messageId } from '../shell/text'
 import { api } from '../shell/transport'
 import type { ComposerDraft, MessageBody, QueueEntry, SessionState } from '../shell/types'
 import { renderAttachments } from './attachment-strip'
+import { initDrafts, storeDrafts } from './drafts'
 import { queueEditConflict, showQueueEditConflict } from './queue-edit-conflict'
 import { renderQueue } from './queue-panel'
 
@@ -68,7 +69,8 @@ function whyNotYet(sid: string, { text, images, goal }: MessageBody): string {
   return goal && !text ? '请输入持续目标' : ''
 }
 
-function composerDraft(): ComposerDraft {
+/** What the composer holds. */
+export function composerDraft(): ComposerDraft {
   const { attachments, goalInput } = store
   return { text: $<HTMLTextAreaElement>('input').value, attachments, goalInput }
 }
@@ -84,6 +86,7 @@ export function writeComposer({ text, attachments, goalInput }: ComposerDraft): 
 
 export function emptyComposer(): void {
   writeComposer({ text: '', attachments: [], goalInput: false })
+  storeDrafts() // what has been sent must not come back
 }
 
 /** Whether the composer holds something that a button must not replace. */
@@ -200,12 +203,13 @@ function finishQueueEdit(sid: string, saved: ComposerDraft, queue: QueueEntry[])
   const isOpen = store.current?.id === sid
   const held = isOpen ? composerDraft() : store.drafts.get(sid)
   const unchanged = held?.text === saved.text && held.attachments === saved.attachments
-  if (!isOpen) {
-    if (unchanged) store.drafts.delete(sid)
-  } else {
+  if (isOpen) {
     store.messageQueue = queue
     if (unchanged) emptyComposer()
     renderQueue()
+  } else if (unchanged) {
+    store.drafts.delete(sid)
+    storeDrafts()
   }
   toast('排队消息已更新 · 原顺序保留')
 }
@@ -216,11 +220,13 @@ export function endQueueEdit(sid: string): void {
   store.queueEditRevisions.delete(sid)
 }
 
-/** Fits the text field to its text. */
+/** Fits the text field to its text, once both can be seen. */
 export function resizeInput(): void {
   const input = $('input')
-  input.style.height = 'auto'
-  input.style.height = `${Math.min(input.scrollHeight, maxInputHeight)}px`
+  if (input.checkVisibility()) {
+    input.style.height = 'auto'
+    input.style.height = `${Math.min(input.scrollHeight, maxInputHeight)}px`
+  }
   hooks.fitQuestionLayout?.()
   hooks.renderClaudeSuggestion?.()
 }
@@ -238,11 +244,13 @@ async function interrupt(): Promise<void> {
 
 export function initComposer(): void {
   provide({ resizeInput, renderAttachments, renderQueue })
+  initDrafts()
   const input = $('input')
   input.addEventListener('input', () => {
     resizeInput()
     hooks.renderHeader?.()
   })
+  addEventListener('resize', resizeInput)
   input.addEventListener('keydown', event => {
     if (event.key !== 'Enter' || event.isComposing || !(event.ctrlKey || event.metaKey)) return
     event.preventDefault()

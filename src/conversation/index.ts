@@ -1,4 +1,5 @@
 import './conversation.css'
+import { initComposer } from './composer'
 import { initDiagrams } from './diagrams'
 import { initImageSave } from './image-save'
 import { initLinkMenu } from './link-menu'
@@ -12,6 +13,7 @@ import { initSessionEvents } from './session-events'
 export function initConversation(): void {
   initReplyStream()
   initMessageList()
+  initComposer()
   initDiagrams()
   initImageSave()
   initLinkMenu()

@@ -46,8 +46,8 @@ export function queuedRows(): QueueRow[] {
   return [...store.messageQueue, ...local.map(localRow)]
 }
 
-function localRow({ messageId: id, body, serverSeen }: OutboxEntry): LocalQueueRow {
-  return { id, body, status: serverSeen ? 'failed' : 'submitting', local: true }
+function localRow({ messageId: id, body, serverSeen, deliveryError: error }: OutboxEntry): LocalQueueRow {
+  return { id, body, status: serverSeen ? 'failed' : 'submitting', error, local: true }
 }
 
 /** Ids of the messages that stand in the conversation for good. */

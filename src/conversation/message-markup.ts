@@ -82,16 +82,22 @@ function senderLabels(item: TimelineItem) {
 /** Spaces between its parts would show: the text keeps its own. */
 function userBubble(item: TimelineItem, readOnly: boolean) {
   const parts = item.content ?? []
-  return html`<div class="bubble">${visibleMessageText(item)}${parts.map(reference)}${
-    readOnly ? nothing : nativeAttachments(item)
-  }</div>`
+  const references = parts.some(part => part.type !== 'text')
+    ? html`<div class="references">${parts.map(part => reference(part, readOnly))}${
+        readOnly ? nothing : nativeAttachments(item)
+      }</div>`
+    : nothing
+  return html`<div class="bubble">${visibleMessageText(item)}${references}</div>`
 }
 
-function reference(part: ContentPart) {
+function reference(part: ContentPart, readOnly: boolean) {
   switch (part.type) {
     case 'image':
     case 'localImage':
-      return html`<div class="image-reference" data-image=${fileName(part.path)}></div>`
+      // conversation-images.ts fills the places in the open conversation.
+      return readOnly
+        ? html`<div class="image-reference">${icon('image')} 图片</div>`
+        : html`<div class="image-reference" data-image=${fileName(part.path)}></div>`
     case 'mention':
     case 'skill': {
       const name = part.name || fileName(part.path)

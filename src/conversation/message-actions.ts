@@ -41,6 +41,7 @@ function button(
 
 /** Claude Code can take back what it has done since a message. */
 function claudeActions(id: string) {
+  if (!hooks.claudeFileRestore || !hooks.claudeConversationRewind) return nothing
   const disabled = isBusy(store.current?.status)
   return html`${iconButton({
     icon: 'undo-2',

@@ -41,7 +41,7 @@ export function newSession(
 
   const draw = () =>
     page.draw(html`<form @submit=${submit}>
-      <p class="note">${project.name}</p>
+      <div class="facts"><b>${project.name}</b><span class="mono">${project.path}</span></div>
       <label class="field">会话名称<input id="new-title" maxlength="100" placeholder="新对话" autocomplete="off"></label>
       ${agent === 'claude' ? roleField() : nothing}
       <div class="dialog-actions"><button id="create-session" class="command primary" type="submit">${icon('plus')}创建会话</button></div>

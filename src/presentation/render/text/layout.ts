@@ -134,7 +134,7 @@ function layoutParagraphs(input: TextLayoutInput, ruler: Ruler, left: number, ri
       end - firstStart - bulletAdvance,
       Math.max(1, end - laterStart),
       bulletAdvance,
-      firstStart + bulletAdvance - laterStart,
+      firstStart + bulletAdvance - left,
       ruler.width,
     )
     ;(broken.length ? broken : [[]]).forEach((tokens, index) => {

@@ -39,19 +39,22 @@ function splitCjkText(text: string): string[] {
   return segments
 }
 
-/** Breaks a paragraph into lines; `bulletAdvance` is the room that its bullet takes on the first line. */
+/**
+ * Breaks a paragraph into lines. `bulletAdvance` is the room that its bullet takes on the first line, whose text
+ * begins `firstOffset` from the left edge of the box.
+ */
 export function breakParagraph(
   paragraph: LayoutParagraph,
   wrap: boolean,
   firstWidth: number,
   laterWidth: number,
   bulletAdvance: number,
-  firstTabOffset: number,
+  firstOffset: number,
   width: PieceWidth,
 ): LayoutToken[][] {
   const tokens = tokenise(paragraph, wrap, laterWidth - bulletAdvance, width)
   measureTabFields(tokens, width)
-  return breakLines(tokens, wrap, firstWidth, laterWidth, paragraph, firstTabOffset)
+  return breakLines(tokens, wrap, firstWidth, laterWidth, paragraph, firstOffset)
 }
 
 // Tokens
@@ -172,7 +175,7 @@ function breakLines(
   firstWidth: number,
   laterWidth: number,
   paragraph: LayoutParagraph,
-  firstTabOffset: number,
+  firstOffset: number,
 ): LayoutToken[][] {
   const lines: LayoutToken[][] = []
   const segmentWidths = measureSegments(tokens)
@@ -195,7 +198,8 @@ function breakLines(
       closeLine()
       return
     }
-    if (token.isTab) token.width = tabWidth(token, x + (lines.length ? 0 : firstTabOffset), paragraph)
+    if (token.isTab)
+      token.width = tabWidth(token, x + (lines.length ? paragraph.marLpx : firstOffset), paragraph)
     if (!token.isSpace) {
       const limit = (lines.length ? laterWidth : firstWidth) + fitTolerancePx
       if (wrap && hasText && !token.continuesSegment && x + segmentWidths[index]! > limit) closeLine()
@@ -205,7 +209,10 @@ function breakLines(
     x += token.width
   })
   const rest = withoutTrailingSpaces(line)
-  if (rest.length) lines.push(rest)
+  const last = tokens.at(-1)
+  // Decks push a title up or down with breaks at its ends
+  if (last?.isBreak) lines.push([last])
+  else if (rest.length) lines.push(rest)
   return lines
 }
 
@@ -223,9 +230,14 @@ export function withoutTrailingSpaces(tokens: LayoutToken[]): LayoutToken[] {
   return tokens.slice(0, tokens.findLastIndex(token => !token.isSpace && !token.isBreak) + 1)
 }
 
-/** How far a tab moves a pen that stands at `pen`. */
+/**
+ * How far a tab moves a pen that stands `pen` from the left edge of the box. The left margin is a stop too: behind a
+ * number typed by hand the text begins where its later lines do.
+ */
 function tabWidth(tab: LayoutToken, pen: number, paragraph: LayoutParagraph): number {
-  const stop = nextTabStop(paragraph.tabStops, pen + tabTolerancePx)
+  const { marLpx, tabStops } = paragraph
+  const stop = nextTabStop(tabStops, pen + tabTolerancePx)
+  if (marLpx > pen + tabTolerancePx && !(stop && stop.positionPx < marLpx)) return marLpx - pen
   if (!stop) {
     const size = paragraph.defaultTabSizePx
     return size > 0 ? (Math.floor(pen / size) + 1) * size - pen : 0

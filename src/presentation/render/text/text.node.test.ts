@@ -74,7 +74,7 @@ test('lines end where the language allows it', () => {
     ['not before closing punctuation', '我们今天。开会', ['我们今', '天。开会']],
     ['not after opening punctuation', '我们今「天开」会', ['我们今', '「天开」会']],
     ['anywhere in a word wider than the line', 'abcdefghij', ['abcdefg', 'hij']],
-    ['at breaks, of which the last adds no line', 'a\n\nb\n', ['a', '', 'b']],
+    ['at breaks, each of which begins a line', 'a\n\nb\n', ['a', '', 'b', '']],
     ['anywhere in Latin words if the deck says so', 'ab cdefgh', ['ab cdef', 'gh'], { latinLineBreak: true }],
   ]
   for (const [name, runs, expected, more] of cases) {
@@ -94,12 +94,15 @@ test('tabs lead to their stops', () => {
   const stops = (alignment: 'left' | 'center' | 'right' | 'decimal') => ({
     tabStops: [{ positionEmu: 150 * 9525, alignment }],
   })
+  const hanging = { leftEmu: 36 * 9525, rightEmu: 0, firstLineEmu: -36 * 9525 }
   const cases: [name: string, text: string, more: Partial<ParagraphData>, startOfField: number][] = [
     ['the next inch without stops', 'a\tb', {}, 96],
     ['left', 'a\tb', stops('left'), 150],
     ['centre', 'a\tbb', stops('center'), 150 - 13.2],
     ['right', 'a\tbb', stops('right'), 150 - 26.4],
     ['decimal', 'a\t12.5', stops('decimal'), 150 - 26.4],
+    ['the margin of the later lines', 'a\tb', { ...stops('left'), indent: hanging }, 36],
+    ['a stop behind the margin', 'aaa\tb', { ...stops('left'), indent: hanging }, 150],
     ['a field too wide for its stop', 'aaaa\tbbbbbbbbbbbb', stops('right'), 52.8],
   ]
   for (const [name, content, more, start] of cases) {

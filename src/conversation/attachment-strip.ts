@@ -36,7 +36,7 @@ function drawStrip(): void {
     if (isImage(item) && !item.localPreview) void fetchImage(sid, item.name)
 }
 
-const isImage = ({ kind }: AttachmentItem) => !kind || kind === 'image'
+export const isImage = ({ kind }: AttachmentItem) => !kind || kind === 'image'
 const kindIcons = { file: 'file', skill: 'sparkles', link: 'link' } as const
 const kindNames = { file: '文件', skill: '技能', link: '链接' }
 

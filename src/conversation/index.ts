@@ -1,4 +1,5 @@
 import './conversation.css'
+import { initAttachMenu } from './attach-menu'
 import { initComposer } from './composer'
 import { initDiagrams } from './diagrams'
 import { initImageSave } from './image-save'
@@ -8,6 +9,7 @@ import { initMessageList } from './message-list'
 import { initReplyStream, refillBubbles } from './reply-stream'
 import { initRequestsPanel } from './requests-panel'
 import { initSessionEvents } from './session-events'
+import { initUploads } from './uploads'
 
 /** The open conversation: reading, answering, writing. */
 export function initConversation(): void {
@@ -20,4 +22,6 @@ export function initConversation(): void {
   onFormulasReady(refillBubbles)
   initRequestsPanel()
   initSessionEvents()
+  initAttachMenu()
+  initUploads()
 }

@@ -1,4 +1,5 @@
 import './conversation.css'
+import { initBackgroundUploads } from './background-uploads'
 import { initAttachMenu } from './attach-menu'
 import { initComposer } from './composer'
 import { initDiagrams } from './diagrams'
@@ -24,4 +25,5 @@ export function initConversation(): void {
   initSessionEvents()
   initAttachMenu()
   initUploads()
+  initBackgroundUploads()
 }

@@ -8,6 +8,7 @@ test('a refused message holds back the next ones until the user takes it back', 
   host.fail('POST /sessions/s1/queue', 422, '消息过长')
   await app.send('太长的消息')
   await app.waitFor(() => app.text('#message-list').includes('提交被拒绝'))
+  assert.isFalse(app.find('#activity').checkVisibility(), 'nothing is under way')
   await app.send('下一条')
 
   await app.tap('.delivery-details')

@@ -51,6 +51,7 @@ export function cancelQueued(event: Event, row: QueueEntry): void {
     await api(rowPath(sid, row.id), undefined, 'DELETE')
     outbox(sid).delete(row.id)
     leaveQueue(sid, row.id)
+    if (!store.messageQueue.length) store.pendingTurnTimes.delete(sid) // no turn will come of it
   })
 }
 

@@ -1,6 +1,9 @@
 import { assert, test } from 'vitest'
 import { startHost } from '../../practice/host'
 import { type App, openApp } from '../../practice/open-app'
+import { store } from '../shell/store'
+import type { QueueEntry, SessionState } from '../shell/types'
+import { canSupplement } from './queue-panel'
 
 /** A session at work, with messages that wait. */
 async function openQueue(...queue: string[]) {
@@ -80,4 +83,42 @@ test('words typed while a message is fetched for editing stay, and the message g
   await app.waitFor(() => host.session('s1').queue[0]?.status === 'queued')
 
   assert.equal(input(app).value, '新的想法')
+})
+
+test('an edited message brings its attachments along, and takes them back', async () => {
+  const { host, app } = await openQueue('甲')
+  const message = {
+    text: '看这些',
+    images: ['a.png', 'b.png'],
+    files: ['run.log'],
+    skills: [{ name: 'sql-review', path: '/skills/sql-review' }],
+    links: ['https://example.com/'],
+    goal: true,
+  }
+  await host.handle({ method: 'POST', path: '/sessions/s1/queue', body: { id: 'm1', ...message } })
+
+  await app.waitFor(() => rows(app).length === 2)
+  await app.tap(button(app, '看这些', '.queue-edit'))
+  await app.waitFor(() => app.document.querySelectorAll('.attachment').length === 5)
+  await app.tap(app.document.querySelectorAll('.remove-attachment')[1]!)
+  await app.tap('#send')
+  await host.received('PUT /sessions/s1/queue/m1')
+
+  const { body } = host.requests.findLast(({ call }) => call === 'PUT /sessions/s1/queue/m1')!
+  const saved = { ...message, images: ['a.png'], web_search_mode: 'auto' }
+  assert.deepEqual(body, { id: 'm1', ...saved, queue_revision: 2 })
+})
+
+test('only some messages can join the work of an agent', () => {
+  const can = (session: Partial<SessionState>, row: Partial<QueueEntry>, text = '继续') => {
+    store.current = { id: 's1', status: 'running', ...session } as SessionState
+    return canSupplement({ id: 'm1', status: 'queued', body: { text, images: [] }, ...row })
+  }
+  assert.isTrue(can({}, {}, '/review'))
+  assert.isTrue(can({ agent: 'claude' }, {}))
+  assert.isFalse(can({ status: 'idle' }, {}))
+  assert.isFalse(can({}, { status: 'editing' }))
+  assert.isFalse(can({}, { channel: 'group-inbox' }))
+  assert.isFalse(can({ agent: 'claude' }, {}, '  /review'), 'a command is no addition')
+  assert.isFalse(can({ agent: 'claude' }, { body: { text: '全部通过', images: [], goal: true } }))
 })

@@ -86,7 +86,7 @@ export const store = {
   turnMetrics: new Map<string, TurnMetric>(),
   /** The latest turn of each session. */
   turnTimes: new Map<string, TurnTiming>(),
-  /** composer.ts sets it, the reducer removes it */
+  /** composer.ts sets it, the reducer removes it; so does whoever sees that no turn will come */
   pendingTurnTimes: new Map<string, PendingTurnTiming>(),
   timingSyncPending: new Set<string>(),
   webSearchStates: new Map<string, WebSearchState>(),

@@ -57,6 +57,10 @@ test('a receipt under an older history hides the message, or drops it when that 
     queueOnly: true,
   })
   assert.isNull(afterReceipt(entry(), receipt({ historyRevision: 2, status: 'sent' }), 3))
+  assert.include(afterReceipt(entry({ state: 'sent' }), receipt({ historyRevision: 3 }), 3), {
+    state: 'sent',
+    queueOnly: false,
+  })
 })
 
 test('a rewritten history keeps what it does not show', () => {

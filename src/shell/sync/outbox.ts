@@ -127,13 +127,14 @@ export function afterReceipt(
   receipt: QueueReceipt,
   openRevision: number,
 ): OutboxEntry | null {
+  const state = entry.state === 'sent' ? 'sent' : stateOf(receipt.status) // its event may have come first
   const accepted: OutboxEntry = {
     ...entry,
     serverSeen: true,
     deliveryError: undefined,
     acceptedRevision: receipt.historyRevision,
-    state: stateOf(receipt.status),
-    queueOnly: receipt.status !== 'sent' && receipt.displayInChat !== true,
+    state,
+    queueOnly: state !== 'sent' && receipt.displayInChat !== true,
   }
   if (!isStale(receipt, openRevision)) return accepted
   return accepted.state === 'sent' ? null : awaitTimeline(accepted)
@@ -223,7 +224,7 @@ async function submitEntry(
 ): Promise<void> {
   try {
     const receipt = await submitMessage(sid, id, body)
-    const entry = entries.get(id) // its event may have come before the receipt
+    const entry = entries.get(id) // read again: much may have happened meanwhile
     if (!attached() || !entry) return
     const open = store.current?.id === sid
     const revision = open ? store.timelineRevision : 0
@@ -233,7 +234,9 @@ async function submitEntry(
     const entry = entries.get(id)
     if (!attached() || !entry) return
     const failure = { status: failureStatus(error), message: error instanceof Error ? error.message : '' }
-    entries.set(id, afterFailure(entry, failure, Date.now()))
+    const failed = afterFailure(entry, failure, Date.now())
+    entries.set(id, failed)
+    if (failed.state === 'rejected') store.pendingTurnTimes.delete(sid) // no turn will come of it
   }
 }
 

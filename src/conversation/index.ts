@@ -1,15 +1,20 @@
 import './conversation.css'
-import { initBackgroundUploads } from './background-uploads'
 import { initAttachMenu } from './attach-menu'
+import { initBackgroundUploads } from './background-uploads'
+import { initChatFollow } from './chat-follow'
+import { initChatNavigation } from './chat-navigation'
 import { initComposer } from './composer'
 import { initDiagrams } from './diagrams'
 import { initImageSave } from './image-save'
 import { initLinkMenu } from './link-menu'
 import { onFormulasReady } from './markdown'
 import { initMessageList } from './message-list'
+import { initPageGestures } from './page-gestures'
+import { initPullRefresh } from './pull-refresh'
 import { initReplyStream, refillBubbles } from './reply-stream'
 import { initRequestsPanel } from './requests-panel'
 import { initSessionEvents } from './session-events'
+import { initTextSelection } from './text-selection'
 import { initUploads } from './uploads'
 
 /** The open conversation: reading, answering, writing. */
@@ -26,4 +31,10 @@ export function initConversation(): void {
   initAttachMenu()
   initUploads()
   initBackgroundUploads()
+  initChatNavigation()
+  initPullRefresh()
+  // Each sees a touch before the next, and may keep it for itself.
+  initPageGestures()
+  initChatFollow()
+  initTextSelection()
 }

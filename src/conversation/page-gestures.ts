@@ -3,8 +3,8 @@ import { showSidebar } from '../shell/frame/views'
 import { hooks } from '../shell/hooks'
 import { hideKeyboard, readPreference, writePreference } from '../shell/host'
 import { store } from '../shell/store'
+import { holdReadingPlace } from '../shell/sync/reading-place'
 import { forgetListTouch } from './chat-follow'
-import { holdReadingPlace } from './reading-place'
 import { clearChatSelection } from './text-selection'
 
 /** Two fingers set the size of the text, one opens and closes the drawer. */

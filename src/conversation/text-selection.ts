@@ -327,13 +327,19 @@ function drawn(template: unknown): DocumentFragment {
   return fragment
 }
 
+/** The page has one selection: a touch on the composer takes it away from the text. */
+function selectedText(): string {
+  if (selected) showSelection(selected)
+  return String(getSelection())
+}
+
 async function copySelection(): Promise<void> {
-  await copyText(String(getSelection()))
+  await copyText(selectedText())
   if (selected) showSelection(selected) // pages without a clipboard copy by a selection of their own
 }
 
 function quoteSelection(): void {
-  const text = String(getSelection())
+  const text = selectedText()
   clearChatSelection()
   quoteIntoComposer(text)
 }

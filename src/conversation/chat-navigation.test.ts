@@ -1,0 +1,30 @@
+import { assert, test } from 'vitest'
+import { startHost } from '../../practice/host'
+import { openApp } from '../../practice/open-app'
+
+test('a long press on the chat button chooses what it opens, and opens nothing on another page', async () => {
+  const app = await openApp(startHost({ sessions: [{ id: 's1' }] }))
+  const finger = await app.press('#nav-chat')
+  await finger.move(6, 6)
+  await app.waitFor(() => app.text('#nav-chat') === '群聊')
+  await finger.lift()
+  assert.equal(app.find('#app').dataset.view, 'home')
+
+  await app.reload()
+  assert.equal(app.text('#nav-chat'), '群聊')
+})
+
+test('a session gets the name that was typed, and a refused one can be mended', async () => {
+  const host = startHost({ sessions: [{ id: 's1', title: '旧名' }] })
+  const app = await openApp(host, { session: 's1' })
+  host.fail('POST /sessions/s1/rename', 400, '名称已被使用')
+
+  await app.tap('#session-title')
+  await app.type('#rename', '新名')
+  await app.tap('#rename-save')
+  await app.waitFor(() => app.text('#form-error').includes('名称已被使用'))
+  await app.tap('#rename-save')
+  await app.waitFor(() => !app.find<HTMLDialogElement>('#modal').open)
+
+  assert.equal(host.session('s1').state.title, '新名')
+})

@@ -1,0 +1,26 @@
+import { assert, test } from 'vitest'
+import { startHost } from '../../practice/host'
+import { openApp } from '../../practice/open-app'
+
+test('a newcomer with the pairing code gets to an answer', async () => {
+  const host = startHost({ sessions: [{ id: 's1', title: '旧会话' }] })
+  const app = await openApp(host, { paired: false })
+
+  await app.tap('连接服务器')
+  await app.type('#pair-code', '000')
+  await app.tap('#pair-submit')
+  await app.waitFor(() => app.text('#form-error') === '配对码不正确')
+  await app.type('#pair-code', ' 123456 ')
+  await app.tap('#pair-submit')
+  await app.waitFor(() => app.text('#recent-sessions').includes('旧会话'))
+
+  await app.tap('新建会话')
+  await app.tap('#create-session')
+  await app.waitFor(() => app.find('#input').checkVisibility(), 'the composer')
+  await app.send('你好')
+  await app.waitFor(() => app.text('#message-list').includes('收到：你好'))
+
+  assert.isFalse(app.find<HTMLDialogElement>('#modal').open)
+  const created = host.requests.find(({ call }) => call === 'POST /sessions')
+  assert.deepEqual(created?.body, { project_id: 'p1', title: 'New conversation', agent: 'codex' })
+})

@@ -1,0 +1,55 @@
+import { assert, test } from 'vitest'
+import { startHost } from '../../practice/host'
+import { openApp } from '../../practice/open-app'
+
+test('while the agent works, an empty composer stops it and a written one queues', async () => {
+  const host = startHost({ sessions: [{ id: 's1', status: 'running' }] })
+  const app = await openApp(host, { session: 's1' })
+  const offers = () =>
+    ['#stop', '#send'].filter(button => app.document.querySelector(button)?.checkVisibility()).join()
+
+  await app.waitFor(() => offers() === '#stop')
+  assert.equal(app.text('#activity-label'), '正在思考')
+  await app.type('#input', '再')
+  assert.equal(offers(), '#send')
+  assert.equal(app.find('#send').title, '加入消息队列')
+  await app.type('#input', '')
+  assert.equal(offers(), '#stop')
+
+  await app.tap('#stop')
+  await app.waitFor(() => offers() === '#send')
+  assert.match(app.text('#activity'), /^已中断\s+已用时 \d+秒$/)
+  assert.isTrue(app.find<HTMLButtonElement>('#send').disabled)
+})
+
+test('the controls believe the event that ends a turn, whatever the record still says', async () => {
+  const host = startHost({ sessions: [{ id: 's1', status: 'running' }] })
+  const app = await openApp(host, { session: 's1' })
+  await app.waitFor(() => app.find('#stop').checkVisibility(), 'a running turn')
+  const { turn_id: id } = host.session('s1').state
+
+  host.push('s1', 'turn/completed', { turn: { id, status: 'completed' } })
+  host.change('s1', { status: 'running', turn_id: id })
+  await app.waitFor(() => !app.find('#stop').checkVisibility(), 'the end of the turn')
+
+  assert.include(app.text('#activity'), '已完成')
+  assert.equal(host.session('s1').state.status, 'running')
+})
+
+test('drawing again what has not changed writes nothing into the page', async () => {
+  const host = startHost({ sessions: [{ id: 's1', status: 'running', queue: ['甲'] }] })
+  const app = await openApp(host, { session: 's1' })
+  await app.waitFor(() => app.text('#queue-count') === '1')
+  const changes: MutationRecord[] = []
+  const observer = new app.window.MutationObserver(records => changes.push(...records))
+  const whole = { subtree: true, childList: true, attributes: true, characterData: true }
+  for (const part of ['.topbar', '.composer']) observer.observe(app.find(part), whole)
+
+  const before = host.requests.length
+  await app.waitFor(() => host.requests.length > before + 2, 'two more rounds of the poll')
+
+  assert.deepEqual(
+    changes.map(({ target, attributeName }) => [(target as Element).id, attributeName]),
+    [],
+  )
+})

@@ -36,7 +36,6 @@ export function renderCellText(
   const runs = entries.map(items => items.filter(item => item.kind === 'r'))
   const paraData = prepareParagraphs(presentation, cell, entries, {
     defaultPt: defaultSizePt,
-    defaultAlign: 'left',
     formatOf: (index, selector) => getCellRunFormatEffective(presentation, cell, index, selector),
     linkOf: (index, run) => {
       const { clickAction = null, tooltip = null } = runs[index]?.[run] ?? {}

@@ -49,14 +49,6 @@ export const getShapeDescription = (shape: ShapeHandle) => getAttr(getShapeNvPro
 export const getShapeTitle = (shape: ShapeHandle) => getAttr(getShapeNvProps(shape), 'title')
 export const isShapeHidden = (shape: ShapeHandle) => isTrue(getAttr(getShapeNvProps(shape), 'hidden'))
 
-export function isPlaceholder({ snapshot }: ShapeHandle): boolean {
-  return snapshot.placeholderType !== null || snapshot.placeholderIdx !== null
-}
-
-export function isTextBox(shape: ShapeHandle): boolean {
-  return isTrue(getAttr(findPmlChild(findPmlChild(shape.element, 'nvSpPr'), 'cNvSpPr'), 'txBox'))
-}
-
 export function isTableFrame({ snapshot, element }: ShapeHandle): boolean {
   return snapshot.kind === 'graphicFrame' && findDmlChild(findGraphicData(element), 'tbl') !== null
 }

@@ -35,6 +35,7 @@ function bulletText(paragraph: ParagraphData, numberLabel: string | null, font: 
   if (bulletStyle && typeof bulletStyle === 'object' && 'char' in bulletStyle) {
     return replaceSymbols(bulletStyle.char, font, '•')
   }
-  if (bulletStyle !== 'bullet' && (bulletStyle === 'none' || level <= 0)) return null
-  return level <= 0 ? '•' : level === 1 ? '◦' : '▪'
+  if (bulletStyle === 'bullet') return '•'
+  if (bulletStyle === 'none' || level <= 0) return null
+  return level === 1 ? '◦' : '▪'
 }

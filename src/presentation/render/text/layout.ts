@@ -122,34 +122,32 @@ function layoutParagraphs(input: TextLayoutInput, ruler: Ruler, left: number, ri
   let y = 0
   input.paragraphs.forEach((paragraph, paraIndex) => {
     y += paragraph.spcBefPx
-    const laterStart = left + paragraph.marLpx
+    const margin = left + paragraph.marLpx
     const end = right - paragraph.marRpx
-    const firstStart = laterStart + paragraph.firstIndentPx
+    const indent = margin + paragraph.firstIndentPx
     const hasText = paragraph.pieces.some(piece => !piece.isBreak && piece.text)
     const bullet = hasText ? paragraph.bullet : null
-    const bulletAdvance = bullet ? bulletWithSpace(bullet, ruler) : 0
+    // Behind its bullet the text begins at the margin, or later if the bullet needs more room
+    const firstStart = bullet ? Math.max(margin, indent + bulletWithSpace(bullet, ruler)) : indent
     const broken = breakParagraph(
       paragraph,
       input.wrap,
-      end - firstStart - bulletAdvance,
-      Math.max(1, end - laterStart),
-      bulletAdvance,
-      firstStart + bulletAdvance - left,
+      firstStart - left,
+      end - firstStart,
+      Math.max(1, end - margin),
       ruler.width,
     )
     ;(broken.length ? broken : [[]]).forEach((tokens, index) => {
-      const hanging = Math.max(laterStart, firstStart + bulletAdvance)
-      const start = bullet ? hanging : index ? laterStart : firstStart
       const line: LayoutLine = {
         tokens,
         paraIndex,
         ...lineMetrics(tokens, paragraph, ruler),
         topY: y,
         advance: 0,
-        ...lineAnchor(paragraph, start, end),
+        ...lineAnchor(paragraph, index ? margin : firstStart, end),
         bullet: null,
       }
-      if (bullet && !index) line.bullet = { x: bulletX(line, firstStart, start), b: bullet }
+      if (bullet && !index) line.bullet = { x: bulletX(line, firstStart - indent), b: bullet }
       line.advance = lineAdvance(line, paragraph)
       lines.push(line)
       y += line.advance
@@ -190,8 +188,8 @@ function lineAnchor({ align }: LayoutParagraph, start: number, end: number) {
 }
 
 /** The bullet keeps its distance to the text, wherever the alignment has put that. */
-function bulletX(line: LayoutLine, firstStart: number, textStart: number): number {
-  return lineLeft(line, visibleWidth(line)) - (textStart - firstStart)
+function bulletX(line: LayoutLine, distance: number): number {
+  return lineLeft(line, visibleWidth(line)) - distance
 }
 
 function lineAdvance(line: LayoutLine, { lineSpacing, lineAdvanceScale }: LayoutParagraph): number {

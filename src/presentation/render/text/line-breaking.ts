@@ -39,20 +39,16 @@ function splitCjkText(text: string): string[] {
   return segments
 }
 
-/**
- * Breaks a paragraph into lines. `bulletAdvance` is the room that its bullet takes on the first line, whose text
- * begins `firstOffset` from the left edge of the box.
- */
+/** Breaks a paragraph into lines. The first begins `firstOffset` from the left edge of the box. */
 export function breakParagraph(
   paragraph: LayoutParagraph,
   wrap: boolean,
+  firstOffset: number,
   firstWidth: number,
   laterWidth: number,
-  bulletAdvance: number,
-  firstOffset: number,
   width: PieceWidth,
 ): LayoutToken[][] {
-  const tokens = tokenise(paragraph, wrap, laterWidth - bulletAdvance, width)
+  const tokens = tokenise(paragraph, wrap, laterWidth, width)
   measureTabFields(tokens, width)
   return breakLines(tokens, wrap, firstWidth, laterWidth, paragraph, firstOffset)
 }

@@ -1,5 +1,4 @@
 import type { ClickAction, PresentationHandle } from '../../model/deck/handles'
-import type { TextAlign } from '../../model/text/paragraph-format'
 import type { RunEntry, RunFormat } from '../../model/text/run-format'
 import {
   getPictureBulletBytes,
@@ -19,7 +18,6 @@ const maxCharacters = 20_000
 /** What differs between the text of a shape and that of a table cell. */
 interface TextSource {
   defaultPt: number
-  defaultAlign: TextAlign
   formatOf: (paragraph: number, selector: RunSelector) => RunFormat
   /** The link of the run with this place among the paragraph's runs. */
   linkOf: (paragraph: number, run: number) => { action: ClickAction | null; tooltip: string | null }
@@ -53,7 +51,7 @@ function prepareParagraph(
   holder: TextHolder,
   index: number,
   entries: RunEntry[],
-  { defaultPt, defaultAlign, formatOf, linkOf }: TextSource,
+  { defaultPt, formatOf, linkOf }: TextSource,
 ): ParagraphData {
   const properties = getParagraphPropertiesEffective(presentation, holder, index)
   const bulletIsPicture = hasPictureBullet(holder, index)
@@ -84,7 +82,7 @@ function prepareParagraph(
   })
   const paragraph: ParagraphData = {
     runs,
-    align: properties.align ?? defaultAlign,
+    align: properties.align ?? 'left',
     level: properties.level,
     indent: { leftEmu: properties.marL, rightEmu: properties.marR, firstLineEmu: properties.indent },
     lineSpacing: properties.lineSpacing,

@@ -1,13 +1,6 @@
 import { getThemeContext, type ThemeContext } from '../../model/color/theme'
 import type { PresentationHandle, ShapeHandle } from '../../model/deck/handles'
-import {
-  getAdjustValues,
-  getPresetGeometry,
-  getShapeBounds,
-  getShapeFlips,
-  isPlaceholder,
-  isTextBox,
-} from '../../model/shape/shapes'
+import { getAdjustValues, getPresetGeometry, getShapeBounds, getShapeFlips } from '../../model/shape/shapes'
 import {
   getAutofit,
   getParagraphCount,
@@ -53,13 +46,11 @@ export function prepareTextBody(
 ): PreparedTextBody | null {
   if (shape.snapshot.kind !== 'shape') return null
   const defaultPt = defaultFontSizePt(placeholderType)
-  const centred = !isPlaceholder(shape) && !isTextBox(shape)
   const entries = Array.from({ length: getParagraphCount(shape) }, (_, index) =>
     getParagraphRuns(shape, index),
   )
   const paraData = prepareParagraphs(presentation, shape, entries, {
     defaultPt,
-    defaultAlign: centred ? 'center' : 'left',
     formatOf: (index, selector) => getRunFormatEffective(presentation, shape, index, selector),
     linkOf: (index, run) => ({
       action: getRunClickAction(shape, index, run),
@@ -82,7 +73,7 @@ export function prepareTextBody(
     defaultPt,
     themeFace: (isTitle(placeholderType) ? fonts?.majorLatin : fonts?.minorLatin) ?? null,
     defaultColor: renderTextColor,
-    anchor: body.anchor ?? (centred ? 'center' : 'top'),
+    anchor: body.anchor ?? 'top',
     anchorCentered: body.anchorCentered ?? false,
     // A shape without width still shows its text, in one line that begins or is centred there
     wrap: body.wrap !== 'none' && (turned ? rect.h : rect.w) > 0,

@@ -65,7 +65,7 @@ export function showQueueEditConflict(sid: string): void {
     if (!isCurrent()) return
     page.draw(html`<p>${reason}</p>
       <p>当前文字和附件仍保留。退出编辑后再次发送会创建新消息，请先核对原消息。</p>
-      <p id="queue-edit-receipt" class="field-note" role="status" ?hidden=${!result}>${result}</p>
+      <p id="queue-edit-receipt" role="status" ?hidden=${!result}>${result}</p>
       <div class="dialog-actions">
         <button id="queue-edit-inspect" class="command" type="button"
           @click=${(event: Event) => whileBusy(event.currentTarget, inspect)}>核对接收结果</button>

@@ -37,9 +37,13 @@ export function layoutTextBody(input: TextLayoutInput, measure: MeasureText): Te
   return { placements, requiredH, vert, cx, cy, anchorShift }
 }
 
-/** The height that the text needs. */
+/** The height that the text needs. What is empty at its end may hang out of the box. */
 export function measureLayoutHeight(input: TextLayoutInput, measure: MeasureText): number {
-  return layoutTextBody(input, measure).requiredH
+  const end = input.paragraphs.findLastIndex(({ pieces }) => pieces.some(piece => piece.text.trim()))
+  const paragraphs = input.paragraphs.slice(0, end + 1)
+  const last = paragraphs.pop()
+  if (last) paragraphs.push({ ...last, spcAftPx: 0 })
+  return layoutTextBody({ ...input, paragraphs }, measure).requiredH
 }
 
 const wide = /[\u3040-\u30ff\u4e00-\u9fff\uac00-\ud7af]/

@@ -93,8 +93,9 @@ function finished(markup: string, isWhole: boolean): string {
   for (const block of content.querySelectorAll('pre, table')) wrap(block)
   const box = document.createElement('div')
   box.append(content)
-  if (isWhole) keep(blocks, markup, box.innerHTML, keptBlocks)
-  return box.innerHTML
+  const result = box.innerHTML
+  if (isWhole) keep(blocks, markup, result, keptBlocks)
+  return result
 }
 
 /**

@@ -110,9 +110,11 @@ function update(id: string, text: string, completed: boolean, immediate = false)
 }
 
 function begin(id: string): StreamState {
-  for (const [old, { completed, shown, text }] of states) {
+  for (const [old, { bubble, completed, shown, text }] of states) {
     if (states.size < keptStates) break
-    if (completed && shown === text.length) states.delete(old)
+    if (!completed || shown < text.length) continue
+    states.delete(old)
+    if (bubble && texts.get(bubble) !== text) waiting.set(bubble, text)
   }
   const state = { text: '', shown: 0, committed: 0, lastCommit: 0, completed: false, deadline: 0 }
   states.set(id, state)

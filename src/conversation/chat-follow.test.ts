@@ -47,6 +47,25 @@ test('the view goes along with an answer, unless the reader has scrolled back, a
   await app.waitFor(() => fromEnd(app) < 8, 'the end again')
 })
 
+test('the end stays in view above a keyboard, and steps that open there stay under the finger', async () => {
+  const steps = Array.from({ length: 12 }, (_, step) => ({
+    type: 'commandExecution' as const,
+    command: `ls ${step}`,
+  }))
+  const host = startHost({ sessions: [{ id: 's1', items: [...items, ...steps] }] })
+  const app = await openApp(host, { session: 's1' })
+  const summary = await app.waitFor(() => app.document.querySelector('.process-group summary'))
+  await app.waitFor(() => fromEnd(app) < 8, 'the end')
+
+  app.window.frameElement!.setAttribute('style', 'position:fixed;inset:0;width:390px;height:500px')
+  await app.waitFor(() => app.find('#messages').clientHeight < 450 && fromEnd(app) < 8, 'the end again')
+
+  const { top } = summary.getBoundingClientRect()
+  await app.tap(summary)
+  await app.waitFor(() => fromEnd(app) > 100, 'the steps')
+  assert.approximately(summary.getBoundingClientRect().top, top, 1)
+})
+
 test('back in the foreground, the app reads on although its last request has got no answer', async () => {
   const host = running()
   const app = await openApp(host, { session: 's1', native: practiceNative(host) })

@@ -34,6 +34,9 @@ interface ListTouch {
 
 let touch: ListTouch | null = null
 let foreground = true
+/** The list's end was in view when the list last moved. */
+let sawEnd = true
+let lastTop = 0
 
 /** The view goes along with new text until the reader takes over, and again once they are back at its end. */
 export function initChatFollow(): void {
@@ -48,6 +51,10 @@ export function initChatFollow(): void {
   view.addEventListener('scroll', scrolled, { passive: true })
   view.addEventListener('wheel', wheelTurned, { passive: true })
   view.addEventListener('keydown', keyPressed)
+  view.addEventListener('click', cardPressed, true)
+  const observer = new ResizeObserver(sizeChanged)
+  observer.observe(view)
+  observer.observe($('message-list'))
 
   addEventListener('resize', () => {
     store.maxViewportHeight = Math.max(store.maxViewportHeight, innerHeight)
@@ -141,10 +148,28 @@ export function forgetListTouch(): void {
 }
 
 function scrolled(): void {
-  if (!store.chatTouchActive && !store.chatFollowPaused && isAtEnd()) store.replyFollowing = true
+  const { scrollTop } = $('messages')
+  const atEnd = isAtEnd()
+  if (atEnd || scrollTop < lastTop) sawEnd = atEnd
+  lastTop = scrollTop
+  if (!store.chatTouchActive && !store.chatFollowPaused && atEnd) store.replyFollowing = true
   updateScrollDown()
   acknowledgeConversation()
-  if (store.historyLoadArmed && $('messages').scrollTop < historyMargin) void loadOlder()
+  if (store.historyLoadArmed && scrollTop < historyMargin) void loadOlder()
+}
+
+/** A picture has arrived, a diagram is drawn, a keyboard has opened: the end stays in view. */
+function sizeChanged(): void {
+  const view = $('messages')
+  if (sawEnd && isFollowing() && !store.chatSelectionActive) view.scrollTop = view.scrollHeight
+  updateScrollDown()
+}
+
+/** A card that opens stays under the finger, also at the end of the list. */
+function cardPressed({ target }: MouseEvent): void {
+  if (!(target instanceof Element && target.closest('summary'))) return
+  store.replyFollowing = false
+  requestAnimationFrame(scrolled) // the end may still be in view
 }
 
 function wheelTurned({ deltaY, ctrlKey }: WheelEvent): void {
@@ -174,15 +199,9 @@ function scrollWanted(direction: number): void {
   lookBack()
 }
 
-/** A keyboard has opened or closed: the end of the conversation stays above the composer. */
+/** A keyboard has opened or closed. The list's end stays in view, unless the reader is elsewhere. */
 export function followKeyboard(): void {
   hooks.fitQuestionLayout?.()
-  const writes = () => store.appView === 'chat' && document.activeElement === $('input') && isFollowing()
-  if (!writes()) return
-  requestAnimationFrame(() => {
-    const view = $('messages')
-    if (writes()) view.scrollTop = view.scrollHeight
-  })
 }
 
 /** The app goes to the background or comes back. */

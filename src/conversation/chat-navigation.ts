@@ -36,7 +36,6 @@ export function initChatNavigation(): void {
   })
   $('session-title').addEventListener('click', renameCurrentSession)
   $('scroll-down').addEventListener('click', scrollDown)
-  new ResizeObserver(updateScrollDown).observe($('messages'))
 }
 
 function chatMode(): ChatMode {

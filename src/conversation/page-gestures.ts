@@ -52,13 +52,10 @@ function pinchedText(target: Element): Omit<Pinch, 'distance'> | null {
 /** What is being read stays where it is, while everything above it grows or shrinks. */
 function setChatFont(size: number): void {
   if (size === readPreference('chatSize', 14)) return
-  const view = $('messages')
-  const atEnd = view.scrollHeight - view.scrollTop - view.clientHeight < 8
   const keepPlace = holdReadingPlace()
   writePreference('chatSize', String(size))
   document.documentElement.style.setProperty('--chat-font-size', `${size}px`)
-  if (atEnd) view.scrollTop = view.scrollHeight
-  else keepPlace()
+  keepPlace()
 }
 
 function pinchStart(event: TouchEvent): void {

@@ -64,14 +64,29 @@ async function draw(code: Element): Promise<void> {
     view.dataset.rendered = 'true'
     // The same drawing may stand on the page twice: its arrowheads are found by their ids.
     view.innerHTML = svg.replaceAll(id, `vantle-instance-${++sequence}`)
+    const keepPlace = holdPlace(block)
     source.before(view)
     source.hidden = true
+    keepPlace()
     block.querySelector('.md-block-tools')?.prepend(toggle(view, source))
   } catch {
     view.classList.add('system-note')
     view.textContent = '流程图暂未渲染，请检查 Mermaid 语法；源码仍可复制。'
     source.hidden = false
     source.after(view)
+  }
+}
+
+/** A drawing is seldom as high as its source: the reader stays at the end, or at the text below the block. */
+function holdPlace(block: Element): () => void {
+  const list = block.closest('#messages')
+  if (!list) return () => {}
+  const atEnd = list.scrollHeight - list.scrollTop - list.clientHeight < 2
+  const { bottom } = block.getBoundingClientRect()
+  const isAbove = bottom <= list.getBoundingClientRect().top && !CSS.supports('overflow-anchor', 'auto')
+  return () => {
+    if (atEnd) list.scrollTop = list.scrollHeight
+    else if (isAbove) list.scrollTop += block.getBoundingClientRect().bottom - bottom
   }
 }
 

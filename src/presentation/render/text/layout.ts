@@ -265,9 +265,10 @@ function anchorTopY(box: Rect, height: number, anchor: TextAnchor, first: Layout
   return top + (first ? firstLineNudge * (first.ascent + first.descent) : 0)
 }
 
-/** The room that wide line spacing adds lies half above and half below the letters. */
-function baseline(top: number, { advance, ascent, descent }: LayoutLine): number {
-  return top + Math.max(0, (advance - ascent - descent) / 2) + ascent
+/** Wide spacing adds room above and below the letters, tight spacing takes it away above them. */
+function baseline(top: number, { advance, ascent, descent, lineGap }: LayoutLine): number {
+  const leading = advance - ascent - descent
+  return top + ascent + (leading < lineGap ? leading - lineGap / 2 : leading / 2)
 }
 
 /** How far the block as a whole must move to stand in the middle of the box. */

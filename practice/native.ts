@@ -4,6 +4,8 @@ import type { PracticeHost } from './host'
 /** A recording stand-in for the bridge object `Native`. */
 export interface PracticeNative {
   profileId: string
+  /** Files from outside the page that wait for a destination. */
+  sharedFiles: { id: string; count: number; busy: boolean; largest: number } | null
   /** Everything that the page has asked of it. */
   calls: { operation: string; arguments: unknown[] }[]
   /** The calls of one operation. */
@@ -48,8 +50,10 @@ export function practiceNative(host: PracticeHost, options: NativeOptions = {}):
     logout: () => {
       paired = false
     },
-    pendingSharedFiles: () => '{}',
-    dismissSharedFiles: () => undefined,
+    pendingSharedFiles: () => JSON.stringify(native.sharedFiles ?? {}),
+    dismissSharedFiles: (id: string) => {
+      if (native.sharedFiles?.id === id) native.sharedFiles = null
+    },
     globalUploads: () => '[]',
     cancelRequest: (id: string) => pending.get(id)?.abort(),
   }
@@ -63,6 +67,7 @@ export function practiceNative(host: PracticeHost, options: NativeOptions = {}):
       paired = true
     },
     profiles: () => ({ profiles: [{ id: profileId, name: '练习服务器', paired }] }),
+    startSharedUpload: () => null,
     cancelGlobalUpload: () => null,
     clearGlobalUploads: () => null,
     savePreviewImage: () => ({ folder: 'Pictures/Vantle' }),
@@ -83,8 +88,9 @@ export function practiceNative(host: PracticeHost, options: NativeOptions = {}):
     }
   }
 
-  return {
+  const native: PracticeNative = {
     profileId,
+    sharedFiles: null,
     calls,
     called: operation => calls.filter(call => call.operation === operation).map(call => call.arguments),
     attach(page) {
@@ -111,4 +117,5 @@ export function practiceNative(host: PracticeHost, options: NativeOptions = {}):
       return bridge
     },
   }
+  return native
 }

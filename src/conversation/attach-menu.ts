@@ -77,16 +77,21 @@ function addLinkAttachment(): void {
     event.preventDefault()
     const url = webAddress(field().value.trim())
     if (!url) {
-      page.fail('请输入 HTTP 或 HTTPS 链接')
+      draw('请输入 HTTP 或 HTTPS 链接')
       return
     }
     addAttachment(sid, { kind: 'link', name: url.href, displayName: url.hostname })
     closeModal()
   }
-  page.draw(html`<form novalidate @submit=${add}>
-    <label class="field">链接<input id="link-url" type="url" placeholder="https://" autocomplete="off"></label>
-    <div class="dialog-actions"><button id="save-link" class="command primary" type="submit">${icon('check')}添加链接</button></div>
-  </form>`)
+  const draw = (error = '') => {
+    const wrong = error ? 'true' : 'false'
+    page.draw(html`<form novalidate @submit=${add}>
+      <label class="field">链接<input id="link-url" type="url" placeholder="https://" autocomplete="off" aria-invalid=${wrong}></label>
+      ${error ? html`<p class="form-error" role="alert">${icon('circle-alert')}${error}</p>` : nothing}
+      <div class="dialog-actions"><button id="save-link" class="command primary" type="submit">${icon('check')}添加链接</button></div>
+    </form>`)
+  }
+  draw()
   field().focus()
 }
 

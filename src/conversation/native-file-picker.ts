@@ -115,7 +115,7 @@ export function claudeFilePicker(): void {
 
   const draw = () => {
     const { suggestions, cwd = '' } = result
-    page.draw(html`<div class="native-file-search">
+    page.draw(html`<div class="field-with-button">
         <label class="field">文件或目录<input id="native-file-query" type="search" maxlength=${longestQuery}
           autocomplete="off" spellcheck="false" @input=${() => ask(typingPause)} @keydown=${search}></label>
         ${iconButton({ id: 'native-file-refresh', icon: 'refresh-cw', title: '刷新文件候选', click: () => ask() })}
@@ -130,8 +130,8 @@ export function claudeFilePicker(): void {
   const row = (suggestion: NativeFileSuggestion) => {
     const { reference, path, absolutePath, reason, directory } = suggestion
     const outdated = shownRevision !== revision
-    return html`<div class="row native-file-row">
-      <button class="row-button skill-option native-file-insert" type="button" title=${reason || absolutePath || path}
+    return html`<div class="native-file-row">
+      <button class="row skill-option native-file-insert" type="button" title=${reason || absolutePath || path}
         data-full-path=${absolutePath ?? nothing} ?disabled=${outdated || !reference}
         @click=${() => insert(reference!)}>${icon(directory ? 'folder' : 'file')}<span class="words"><b
           class="cut">${path}</b>${reason ? html`<small>${reason}</small>` : nothing}</span>${icon('plus')}</button>${

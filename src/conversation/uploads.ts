@@ -1,4 +1,5 @@
 import { errorText } from '../shell/errors'
+import { $ } from '../shell/frame/elements'
 import { toast } from '../shell/frame/notices'
 import { closeAttachMenu } from '../shell/frame/views'
 import { hooks, provide, publish } from '../shell/hooks'
@@ -88,6 +89,7 @@ export function addAttachment(sid: string, item: AttachmentItem): boolean {
   if (sid === store.current?.id) {
     store.attachments = [...attachments, item]
     renderAttachments()
+    $('attachments').scrollLeft = $('attachments').scrollWidth // the newest is in view
   } else {
     const draft = store.drafts.get(sid) ?? { text: '', goalInput: false }
     store.drafts.set(sid, { ...draft, attachments: [...attachments, item] })

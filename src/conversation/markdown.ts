@@ -14,6 +14,7 @@ const longestKept = 100_000
 
 /** Finished markup by its text, the oldest first. */
 const texts = new Map<string, string>()
+let lastText = ''
 /** Finished markup of single blocks: a growing text costs no more than its last one. */
 const blocks = new Map<string, string>()
 
@@ -25,7 +26,10 @@ export function markdown(text = ''): string {
   const parts = independentBlocks(marked.lexer(text)).map(tokens => marked.parser(tokens))
   // The last block is still growing while a reply streams in: it is kept with the whole text only.
   const markup = parts.map((part, index) => finished(part, index < parts.length - 1)).join('')
-  if (text.length < longestKept) keep(texts, text, markup, keptTexts)
+  if (text.length >= longestKept) return markup
+  if (text.startsWith(lastText)) texts.delete(lastText) // a reply that grows is kept once, not at each length
+  lastText = text
+  keep(texts, text, markup, keptTexts)
   return markup
 }
 

@@ -161,7 +161,8 @@ function scrolled(): void {
 /** A picture has arrived, a diagram is drawn, a keyboard has opened: the end stays in view. */
 function sizeChanged(): void {
   const view = $('messages')
-  if (sawEnd && isFollowing() && !store.chatSelectionActive) view.scrollTop = view.scrollHeight
+  if (store.current && sawEnd && isFollowing() && !store.chatSelectionActive)
+    view.scrollTop = view.scrollHeight
   updateScrollDown()
 }
 

@@ -20,7 +20,8 @@ const filteredRows = 100
 
 /** Draws what moves on this server, and the way back to it. */
 export function renderHome(): void {
-  const { sessions, homeFilter } = store
+  const { paired, homeFilter } = store
+  const sessions = paired ? store.sessions : [] // a former server's stay in memory
   const count = (filter: ListFilter) =>
     String(sessions.filter(session => matchesSession(session, filter, favorites)).length)
   update($('active-count'), { textContent: count('active') })

@@ -126,5 +126,5 @@ export function chatRunStatus(): string {
 }
 
 function chatFollowAllowed(): boolean {
-  return !hasStopped(chatRunStatus())
+  return store.current !== null && !hasStopped(chatRunStatus()) // the list of recent sessions has no end to keep
 }

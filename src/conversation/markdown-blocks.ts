@@ -23,10 +23,15 @@ function sourceOf(node: Node): string {
   return node instanceof Element ? node.outerHTML : (node.nodeValue ?? '')
 }
 
-/** Where text that follows the last block goes on: inside it, where it is one that holds text. */
-export function endOfText(bubble: Element): Element {
+/** Text that follows the last block goes on inside it, where it is one that holds text. */
+export function placeTail(bubble: Element, tail: Element, onNewLine: boolean): void {
   let last = bubble.lastElementChild
-  if (last?.matches('.md-block, pre')) last = last.querySelector(':scope > code, :scope > pre > code')
-  else if (last?.matches('ul, ol')) last = last.lastElementChild
-  return last?.matches('p, code, li, h1, h2, h3, h4, h5, h6') ? last : bubble
+  if (last?.matches('.md-block, pre')) {
+    last = last.querySelector(':scope > code, :scope > pre > code')
+    // Markdown ends every block of code with a line break, also one whose last line goes on.
+    const code = last?.lastChild
+    if (code instanceof Text) code.data = code.data.replace(/\n$/, '') + (onNewLine ? '\n' : '')
+  } else if (last?.matches('ul, ol')) last = last.lastElementChild
+  const end = last?.matches('p, code, li, h1, h2, h3, h4, h5, h6') ? last : bubble
+  end.append(tail)
 }

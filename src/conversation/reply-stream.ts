@@ -9,7 +9,7 @@ import { store } from '../shell/store'
 import { holdReadingPlace } from '../shell/sync/reading-place'
 import type { TimelineItem } from '../shell/types'
 import { markdown, preserveMarkdownScroll } from './markdown'
-import { drawBlocks, endOfText } from './markdown-blocks'
+import { drawBlocks, placeTail } from './markdown-blocks'
 
 /** Text is on the screen so long after it arrived, in ms. */
 const delay = 180
@@ -51,19 +51,36 @@ export function initReplyStream(): void {
     replyStreams: id => states.has(id),
     replyBubbleShown: id => states.get(id)?.bubble?.isConnected ?? false,
   })
-  const view = $('messages')
-  view.addEventListener('scroll', () => waiting.size && fillVisibleBubbles(), { passive: true })
+  let atEnd = true
+  const scrolled = () => {
+    atEnd = fromEnd() < followMargin
+    if (waiting.size) fillVisibleBubbles()
+  }
+  $('messages').addEventListener('scroll', scrolled, { passive: true })
+  // A drawing or an image that arrives late must not push the end out of sight.
+  new ResizeObserver(() => {
+    if (atEnd && wantsEnd() && !store.chatTouchActive && !store.chatSelectionActive) scrollToEnd()
+  }).observe($('message-list'))
+}
+
+/** The reader wants to see what comes, and the run gives no reason to stay. */
+export function wantsEnd(): boolean {
+  return store.replyFollowing && !store.chatFollowPaused && (hooks.chatFollowAllowed?.() ?? true)
+}
+
+/** How far the view stands above the end of the conversation. */
+export function fromEnd(): number {
+  const { scrollHeight, scrollTop, clientHeight } = $('messages')
+  return scrollHeight - scrollTop - clientHeight
 }
 
 /** The view goes along with new text, and the text appears evenly. */
 function active(): boolean {
   const root = document.documentElement
-  if (!store.replyFollowing || store.chatFollowPaused || !(hooks.chatFollowAllowed?.() ?? true)) return false
-  if (store.chatTouchActive || store.chatSelectionActive || !isChatVisible()) return false
+  if (!wantsEnd() || store.chatTouchActive || store.chatSelectionActive || !isChatVisible()) return false
   if (root.dataset.reduceMotion === 'true' || matchMedia('(prefers-reduced-motion: reduce)').matches)
     return false
-  const { scrollHeight, scrollTop, clientHeight } = $('messages')
-  return scrollHeight - scrollTop - clientHeight < followMargin
+  return fromEnd() < followMargin
 }
 
 function isChatVisible(): boolean {
@@ -173,7 +190,7 @@ function paint(state: StreamState): void {
     state.tail = ended ? undefined : document.createElement('span')
     if (state.tail) {
       state.tail.className = 'stream-tail'
-      endOfText(bubble).append(state.tail)
+      placeTail(bubble, state.tail, text[shown - 1] === '\n')
     }
   }
   if (state.tail) state.tail.textContent = text.slice(state.committed, shown)
@@ -239,11 +256,12 @@ export function refillBubbles(): void {
 }
 
 /**
- * Fills what the reader sees, from below, and leaves the rest to idle time. With `toEnd` the view stands at the
- * list's end afterwards, else what it shows stays where it is.
+ * Fills what the reader sees, from below, and leaves the rest to idle time. A view at the list's end stays there,
+ * and one that follows goes there; else what it shows stays where it is.
  */
-export function fillVisibleBubbles(toEnd = false): void {
+export function fillVisibleBubbles(follow = false): void {
   const view = $('messages')
+  const toEnd = follow || fromEnd() < 2
   for (const state of states.values()) if (isChatVisible() && !state.painted) paint(state)
   if (toEnd) scrollToEnd()
   while (waiting.size && view.clientHeight) {

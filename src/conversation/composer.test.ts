@@ -66,7 +66,6 @@ test('a draft outlives the page, and still belongs to the queued message that it
 
   await app.reload('s1')
   assert.equal(app.find<HTMLTextAreaElement>('#input').value, '甲，写到一半')
-  await app.waitFor(() => app.text('#queue-count') === '1')
   await app.tap('#send')
   await app.waitFor(() => host.queuedTexts('s1')[0] === '甲，写到一半')
 

@@ -13,6 +13,7 @@ import { renderQueue } from './queue-panel'
 export function queueEditConflict(sid: string): string {
   const id = store.queueEdits.get(sid)
   if (!id || store.current?.id !== sid) return ''
+  if (!store.historyReady) return '' // the queue has not been read yet: the host will judge
   const row = store.messageQueue.find(row => row.id === id)
   const revision = store.queueEditRevisions.get(sid)
   if (!row) return '原消息已不在等待队列中，接收结果需要核对。'

@@ -55,17 +55,16 @@ export function backgroundTaskToolbar(
       open: globalThis.Native?.appUpdateState && hooks.showAppUpdate,
     },
   ]
-  return html`<nav class="toolbar task-toolbar" aria-label="后台任务类型"><div class="segmented">${tabs
-    .filter(tab => tab.open || tab.name === active)
-    .map(
-      ({
-        name,
-        symbol,
-        label,
-        open,
-      }) => html`<button id="tasks-${name}" type="button" aria-pressed=${name === active}
-        ?disabled=${name === active} @click=${() => open?.()}>${icon(symbol)}${label}</button>`,
-    )}</div>${iconButton({ id: clearId, icon: 'list-x', title: '清除已结束任务', click: clear })}</nav>`
+  const shown = tabs.filter(tab => tab.open)
+  return html`<nav class="toolbar task-toolbar" aria-label="后台任务类型">${
+    shown.length > 1
+      ? html`<div class="segmented">${shown.map(
+          ({ name, symbol, label, open }) => html`<button id="tasks-${name}" type="button"
+            aria-pressed=${name === active} ?disabled=${name === active}
+            @click=${() => open?.()}>${icon(symbol)}${label}</button>`,
+        )}</div>`
+      : html`<span class="note">${shown[0]?.label}</span>`
+  }${iconButton({ id: clearId, icon: 'list-x', title: '清除已结束任务', click: clear })}</nav>`
 }
 
 /** Follows the uploads of the native part and of this page. */

@@ -15,6 +15,7 @@ const farFromEnd = 100
 export function childConversationScroll(list: HTMLElement, latest: () => void): () => void {
   list.classList.add('conversation-feed')
   const place = document.createElement('div')
+  place.className = 'child-scroll'
   place.hidden = true
   render(
     html`${iconButton({ icon: 'arrow-down', title: '回到底部', name: 'child-scroll-down', click: latest })}`,

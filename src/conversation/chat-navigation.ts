@@ -100,10 +100,10 @@ function renameCurrentSession(): void {
 
 // The way back to the newest message, for a conversation and for a group chat
 
-/** The open group chat covers the conversation. */
+/** The open group chat covers the conversation. The list of recent sessions has no end to go back to. */
 function shownFeed(): HTMLElement | null {
   const inGroup = document.body.classList.contains('group-chat-open')
-  return inGroup ? document.getElementById('group-feed') : $('messages')
+  return inGroup ? document.getElementById('group-feed') : store.current && $('messages')
 }
 
 /** Shows the button while the view's end is far away, right above the view's bottom edge. */

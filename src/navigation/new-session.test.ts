@@ -1,0 +1,34 @@
+import { assert, test } from 'vitest'
+import { startHost } from '../../practice/host'
+import { openApp } from '../../practice/open-app'
+
+test('roles are a help and no condition, and a session that nobody waits for is not opened', async () => {
+  const host = startHost({ sessions: [{ id: 's1', title: '旧会话' }] })
+  host.world.projects = [{ id: 'p1', name: 'data-import', path: '/srv/data-import', agent: 'claude' }]
+  const app = await openApp(host)
+  host.fail('GET /projects/p1/claude-agents', 500, '角色列表暂不可用')
+
+  await app.tap('新建会话')
+  await app.waitFor(() => app.text('#modal').includes('角色列表暂不可用'))
+  await app.type('#new-title', ' 导入 ')
+  const release = host.hold('POST /sessions')
+  await app.tap('#create-session')
+  await host.received('POST /sessions')
+  await app.tap('#close-modal')
+  release()
+  await app.tap('新建会话')
+  await app.tap('会话角色：原生默认角色')
+  await app.tap('code-reviewer')
+  await app.tap('#create-session')
+  await app.waitFor(() => app.text('#subtitle').includes('code-reviewer'))
+
+  const created = host.requests.filter(({ call }) => call === 'POST /sessions').map(({ body }) => body)
+  assert.deepEqual(created, [
+    { project_id: 'p1', title: '导入', agent: 'claude', claude_agent: '' },
+    { project_id: 'p1', title: 'New conversation', agent: 'claude', claude_agent: 'code-reviewer' },
+  ])
+  const histories = () =>
+    new Set(host.requests.map(({ call }) => call).filter(call => call.endsWith('/history')))
+  await app.waitFor(() => histories().size, 'the history of the open session')
+  assert.equal(histories().size, 1)
+})

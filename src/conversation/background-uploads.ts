@@ -85,8 +85,8 @@ export function showGlobalUploads(): void {
     let tasks: NativeUploadTask[]
     try {
       tasks = uploadTasks()
-    } catch (error) {
-      return html`<p class="form-error" role="alert">${errorText(error)}</p>`
+    } catch {
+      return html`<p class="form-error" role="alert">暂时读不到后台上传任务，正在重试</p>`
     }
     if (!tasks.length) return emptyState('upload', '暂无后台上传任务')
     return repeat(

@@ -128,7 +128,7 @@ function showAnswer(id: string, key: string, request: PendingRequest, response: 
 }
 
 /** The questions with their answers. What was typed hidden stays so. */
-export function answerText(
+function answerText(
   { payload: { questions = [] } }: PendingRequest,
   { answers = {} }: RequestResponse,
 ): string {

@@ -10,7 +10,7 @@ import { cached } from '../shell/sync/cache'
 import { watchHistory } from '../shell/sync/history'
 import { holdReadingPlace } from '../shell/sync/reading-place'
 import { orderedRecords } from '../shell/sync/records'
-import { statuses } from '../shell/text'
+import { elapsedDuration, statuses } from '../shell/text'
 import type { TimelineItem, TurnMetric } from '../shell/types'
 import { loadImages } from './conversation-images'
 import { type ConversationRow, conversationRows, conversationTurns, isBusy } from './conversation-rows'
@@ -163,9 +163,7 @@ function toggle(event: Event, key: string, open: boolean, completed: boolean): v
 function outcomeText({ status, start, end }: TurnMetric, planned: boolean): string {
   const label =
     planned && status === 'completed' ? '计划已生成' : (outcomes[status] ?? '回复是否结束尚不清楚')
-  const seconds = Math.max(0, Math.floor((end - start) / 1_000))
-  const duration = seconds < 60 ? `${seconds}秒` : `${Math.floor(seconds / 60)}分${seconds % 60}秒`
-  return `${label} · 已用时 ${duration}`
+  return `${label} · 已用时 ${elapsedDuration(start, end)}`
 }
 
 const outcomes: Record<string, string | undefined> = {

@@ -57,6 +57,14 @@ export async function api<T>(
   }
 }
 
+/** Ends the requests of a page that is being left: nobody waits for them, and they have not failed. */
+let pageLife = new AbortController()
+
+function leavePage(): void {
+  pageLife.abort()
+  pageLife = new AbortController() // the browser may bring the same page back
+}
+
 function bridgeRequest<T>(method: Method, path: string, body: unknown): Promise<T> {
   const text = JSON.stringify(body ?? {})
   return globalThis.Native?.requestForProfile
@@ -72,6 +80,7 @@ async function browserRequest<T>(method: Method, path: string, body: unknown): P
       Authorization: `Bearer ${sessionStorage.getItem('token') ?? ''}`,
     },
     body: body === undefined ? undefined : JSON.stringify(body),
+    signal: pageLife.signal,
   })
   const { status, ok } = response
   const diagnostics = { status, contentType: response.headers.get('Content-Type') }
@@ -188,4 +197,5 @@ export function nativeReplyChunk(id: string, chunk: string, last: boolean): void
 
 export function initTransport(): void {
   publish({ nativeReply, nativeReplyChunk })
+  addEventListener('pagehide', leavePage)
 }

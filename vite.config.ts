@@ -23,6 +23,8 @@ export default defineConfig({
   base: './', // the app works at any path
   plugins: [frameIcons, woff2Only],
   worker: { format: 'es' },
+  optimizeDeps: { entries: ['src/main.ts'] }, // found before the first test, else the page reloads in its middle
+  server: { proxy: { '/vantle-api': 'http://127.0.0.1:18866' } }, // `npm start` beside it
   build: {
     assetsInlineLimit: 0, // the page's policy blocks fonts in data: addresses
     rolldownOptions: {

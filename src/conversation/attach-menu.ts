@@ -4,7 +4,7 @@ import { closeModal, openPage } from '../shell/frame/dialog'
 import { $ } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
 import { toast } from '../shell/frame/notices'
-import { emptyState, loadingSheets } from '../shell/frame/parts'
+import { emptyState, failureBanner, loadingSheets } from '../shell/frame/parts'
 import { closeAttachMenu } from '../shell/frame/views'
 import { hooks } from '../shell/hooks'
 import { isClaude, store } from '../shell/store'
@@ -29,7 +29,7 @@ export function initAttachMenu(): void {
   on('add-skill', addSkillAttachment)
 
   $('attach').addEventListener('click', toggleMenu)
-  $('attach-menu').addEventListener('keydown', moveInMenu)
+  addEventListener('keydown', moveInMenu)
   document.addEventListener('pointerdown', closeOnOutsidePress, { capture: true, passive: true })
 }
 
@@ -52,11 +52,12 @@ function menuEntries(): HTMLElement[] {
 }
 
 function moveInMenu(event: KeyboardEvent): void {
+  if ($('attach-menu').hidden) return
   const entries = menuEntries()
   const at = entries.indexOf(document.activeElement as HTMLElement)
   if (event.key === 'Escape') {
     closeAttachMenu()
-    $('attach').focus()
+    if (at >= 0) $('attach').focus()
   } else if (event.key === 'ArrowDown') entries[(at + 1) % entries.length]?.focus()
   else if (event.key === 'ArrowUp') entries.at(at < 0 ? -1 : at - 1)?.focus()
   else return
@@ -112,7 +113,7 @@ interface Skill {
   enabled?: boolean
 }
 
-async function addSkillAttachment(): Promise<void> {
+function addSkillAttachment(): void {
   const sid = store.current?.id
   if (!sid) return
   if (isClaude()) {
@@ -120,7 +121,6 @@ async function addSkillAttachment(): Promise<void> {
     return
   }
   const page = openPage('skills', '技能')
-  page.draw(loadingSheets())
   const skillRow = ({ name, path, shortDescription, description }: Skill) => {
     const add = () => {
       addAttachment(sid, { kind: 'skill', name, path, displayName: name })
@@ -130,15 +130,18 @@ async function addSkillAttachment(): Promise<void> {
     return html`<button class="row skill-option" type="button" @click=${add}>${icon('sparkles')}<span
       class="words"><b>${name}</b>${note ? html`<small>${note}</small>` : nothing}</span>${icon('plus')}</button>`
   }
-  try {
-    const path = `/sessions/${encodeURIComponent(sid)}/skills`
-    const { data = [] } = await page.reply(api<{ data?: { skills: Skill[] }[] }>(path, {}))
-    const skills = data.flatMap(group => group.skills).filter(skill => skill.enabled !== false)
-    page.draw(
-      skills.length ? html`<div>${skills.map(skillRow)}</div>` : emptyState('sparkles', '暂无可用技能'),
-    )
-  } catch (error) {
-    page.draw(nothing)
-    page.fail(error)
+  const load = async () => {
+    page.draw(loadingSheets())
+    try {
+      const path = `/sessions/${encodeURIComponent(sid)}/skills`
+      const { data = [] } = await page.reply(api<{ data?: { skills: Skill[] }[] }>(path, {}))
+      const skills = data.flatMap(group => group.skills).filter(skill => skill.enabled !== false)
+      page.draw(
+        skills.length ? html`<div>${skills.map(skillRow)}</div>` : emptyState('sparkles', '暂无可用技能'),
+      )
+    } catch (error) {
+      page.draw(failureBanner(errorText(error), load))
+    }
   }
+  void load()
 }

@@ -36,10 +36,18 @@ test('files shared into the app go to a folder that the user finds on the host',
 
 test('the dialog opens once, comes back from the folders, and gives the files up when it is closed', async () => {
   const host = startHost({ sessions: [{ id: 's1' }, { id: 's2', status: 'archived' }] })
-  const native = practiceNative(host)
+  const pickUploadDestination = () => {
+    throw new Error('无法读取所选文件')
+  }
+  const native = practiceNative(host, { answers: { pickUploadDestination } })
   const app = await openApp(host, { session: 's1', native })
   const { receiveSharedFiles, handleBack } = app.window as unknown as Record<string, () => unknown>
   native.sharedFiles = batch()
+  await app.tap('#attach')
+  await app.tap('#add-file')
+  await app.waitFor(() => app.text('#toast').includes('无法读取所选文件'))
+  assert.deepEqual(native.called('profiles'), [])
+
   await Promise.all([receiveSharedFiles?.(), receiveSharedFiles?.()])
   await receiveSharedFiles?.()
   assert.equal(native.called('profiles').length, 1)

@@ -7,7 +7,7 @@ import { $ } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
 import { toast } from '../shell/frame/notices'
 import { type ChoiceOption, choice } from '../shell/frame/option-picker'
-import { iconButton } from '../shell/frame/parts'
+import { failureBanner, iconButton } from '../shell/frame/parts'
 import { hooks } from '../shell/hooks'
 import { activeServerProfile, bridgeRecord } from '../shell/host'
 import { store } from '../shell/store'
@@ -227,10 +227,7 @@ function destinationDialog(batch: SharedFilesBatch, profiles: ServerProfile[]): 
   }
 
   const destination = () => {
-    if (listError) {
-      return html`<div class="banner bad" role="alert">${icon('circle-alert')}<div>${listError}</div><button
-        class="command small" type="button" @click=${loadLists}>重试</button></div>`
-    }
+    if (listError) return failureBanner(listError, loadLists)
     const label = toSession ? '会话' : '项目'
     return html`<div class="field"><span>保存到</span><div id="share-mode" class="segmented">
         ${modeButton(true)}${modeButton(false)}</div></div>

@@ -39,3 +39,9 @@ export function loadingSheets(count = 3) {
   )
   return html`<div class="loading-state" role="status" aria-label="正在读取…">${sheets}</div>`
 }
+
+/** What went wrong while a page was read, and the way to read it again. */
+export function failureBanner(message: string, retry: () => void) {
+  return html`<div class="banner bad" role="alert">${icon('circle-alert')}<div>${message}</div><button
+    class="command small" type="button" @click=${retry}>重试</button></div>`
+}

@@ -180,7 +180,7 @@ export async function receiveSharedFiles(): Promise<void> {
 function pickInBrowser(pick: Pick): void {
   const input = document.createElement('input')
   input.type = 'file'
-  input.multiple = true
+  input.multiple = pick.room > 1
   input.accept = pick.kind === 'image' ? 'image/png,image/jpeg,image/webp' : '*/*'
   input.addEventListener('change', () => void uploadFiles(pick, [...(input.files ?? [])]))
   input.click()

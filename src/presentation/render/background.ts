@@ -4,6 +4,7 @@ import {
   type BackgroundFill,
   getBackgroundImageAlpha,
   getBackgroundImageCrop,
+  getBackgroundImageDuotone,
   getBackgroundImageFillMode,
   getBackgroundImageNaturalSize,
   getLayoutBackground,
@@ -23,6 +24,7 @@ import { type PaintServer, resolvePaintColor } from './paint/colors'
 import { buildGradientPaint } from './paint/gradient'
 import { buildImageTilePaint } from './paint/image-tile'
 import { buildPatternPaint } from './paint/pattern'
+import { recolourFilter } from './paint/recolour'
 import { nextDefId } from './render-state'
 import { attr, emuToPx, imageDataUri } from './svg-output'
 
@@ -98,11 +100,12 @@ function renderImage(slide: SlideHandle, uri: string, size: SlideSize): string {
   const { width, height } = size
   const mode = getBackgroundImageFillMode(slide)
   const crop = getBackgroundImageCrop(slide) ?? { left: 0, top: 0, right: 0, bottom: 0 }
-  const opacity = attr('opacity', getBackgroundImageAlpha(slide) ?? 1)
+  const recolour = recolourFilter({ duotone: getBackgroundImageDuotone(slide) })
+  const look = attr('opacity', getBackgroundImageAlpha(slide) ?? 1) + recolour.attribute
   const naturalSize = mode?.mode === 'tile' ? getBackgroundImageNaturalSize(slide) : null
   if (mode?.mode === 'tile' && naturalSize) {
     const paint = buildImageTilePaint(uri, mode, naturalSize, { x: 0, y: 0, w: width, h: height }, crop)
-    return paint.defs + coverRect(size, attr('fill', paint.fill) + opacity)
+    return paint.defs + recolour.defs + coverRect(size, attr('fill', paint.fill) + look)
   }
 
   const insets = mode?.mode === 'stretch' ? mode : { left: 0, top: 0, right: 0, bottom: 0 }
@@ -128,8 +131,8 @@ function renderImage(slide: SlideHandle, uri: string, size: SlideSize): string {
     `<clipPath${attr('id', slideClip)}>${coverRect(size, '')}</clipPath>`,
     `<clipPath${attr('id', fillClip)}><rect${placed(fill)}/></clipPath>`,
   ]
-  const picture = `<image${opacity}${placed(image)}${attr('href', uri)} preserveAspectRatio="none"/>`
-  return `<defs>${clips.join('')}</defs><g clip-path="url(#${slideClip})"><g clip-path="url(#${fillClip})">${picture}</g></g>`
+  const picture = `<image${look}${placed(image)}${attr('href', uri)} preserveAspectRatio="none"/>`
+  return `<defs>${clips.join('')}</defs>${recolour.defs}<g clip-path="url(#${slideClip})"><g clip-path="url(#${fillClip})">${picture}</g></g>`
 }
 
 function placed(box: { x: number; y: number; width: number; height: number }): string {

@@ -31,7 +31,7 @@ export function renderConnector(
   const transform = rotation ? attr('transform', `rotate(${rotation} ${centre})`) : ''
 
   const preset = getPresetGeometry(shape) ?? 'line'
-  const isStraight = preset === 'line' || preset === 'straightConnector1'
+  const isStraight = isStraightLine(preset)
   const { letter, points } = connectorPath(
     preset,
     start.x / emuPerPx,
@@ -39,11 +39,37 @@ export function renderConnector(
     end.x / emuPerPx,
     end.y / emuPerPx,
   )
-  const place = (at: Point[]) =>
-    isStraight ? lineEnds(at) : `${attr('d', pathData(letter, at))} fill="none"`
-  const name = isStraight ? 'line' : 'path'
-  const drawn = `${place(shortened(points, paint))}${stroke}${isStraight ? '' : join}${paint.strokeAttrs}`
-  const line = `${paint.defs}<${name}${drawn}${transform}/>`
+  const look = `${stroke}${isStraight ? '' : join}${paint.strokeAttrs}`
+  return paint.defs + drawLine(isStraight ? null : letter, points, look, paint, transform)
+}
+
+export const isStraightLine = (preset: string | null) => preset === 'line' || preset === 'straightConnector1'
+
+/** A straight line that a deck keeps as an ordinary shape, across its box (EMU); flips and turns are its group's. */
+export function renderStraightLine(
+  { x, y, w, h }: { x: number; y: number; w: number; h: number },
+  paint: ShapePaint,
+): string {
+  const ends: Point[] = [
+    [x / emuPerPx, y / emuPerPx],
+    [(x + w) / emuPerPx, (y + h) / emuPerPx],
+  ]
+  const look =
+    attr('stroke', paint.stroke) + attr('stroke-width', emuToPx(paint.strokeWidth)) + paint.strokeAttrs
+  return drawLine(null, ends, look, paint)
+}
+
+/** A line through points, straight or by a path command, that ends beneath its arrowheads. */
+function drawLine(
+  command: PathCommand | null,
+  points: Point[],
+  look: string,
+  paint: ShapePaint,
+  transform = '',
+): string {
+  const name = command ? 'path' : 'line'
+  const place = (at: Point[]) => (command ? `${attr('d', pathData(command, at))} fill="none"` : lineEnds(at))
+  const line = `<${name}${place(shortened(points, paint))}${look}${transform}/>`
   if (!paint.markerAttrs) return line
   // The arrowheads stand on the true ends, on a line of their own that shows nothing else
   const width = attr('stroke-width', emuToPx(paint.strokeWidth))
@@ -53,12 +79,14 @@ export function renderConnector(
 /** px. */
 type Point = [x: number, y: number]
 
+type PathCommand = 'L' | 'Q' | 'C'
+
 function lineEnds(points: Point[]): string {
   const [x1, y1, x2, y2] = points.flat().map(formatPx)
   return attr('x1', x1!) + attr('y1', y1!) + attr('x2', x2!) + attr('y2', y2!)
 }
 
-function pathData(letter: string, [start, ...others]: Point[]): string {
+function pathData(letter: PathCommand, [start, ...others]: Point[]): string {
   const texts = others.map(point => point.map(formatPx).join(' '))
   const rest = letter === 'L' ? texts.map(text => `L${text}`).join(' ') : letter + texts.join(' ')
   return `M${start!.map(formatPx).join(' ')} ${rest}`
@@ -83,12 +111,12 @@ function connectorPath(
   y1: number,
   x2: number,
   y2: number,
-): { letter: 'L' | 'Q' | 'C'; points: Point[] } {
+): { letter: PathCommand; points: Point[] } {
   const mx = (x1 + x2) / 2
   const my = (y1 + y2) / 2
   const ax = x1 + (x2 - x1) / 3
   const bx = x1 + (2 * (x2 - x1)) / 3
-  const path = (letter: 'L' | 'Q' | 'C', ...between: Point[]) => ({
+  const path = (letter: PathCommand, ...between: Point[]) => ({
     letter,
     points: [[x1, y1], ...between, [x2, y2]] as Point[],
   })

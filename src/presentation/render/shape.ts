@@ -26,7 +26,7 @@ import { getTableDimensions } from '../model/table/tables'
 import { getShapeTooltip } from '../model/text/text-bodies'
 import { renderChart } from './charts/chart'
 import { isChartFrame } from './charts/reader'
-import { renderConnector } from './connector'
+import { isStraightLine, renderConnector, renderStraightLine } from './connector'
 import { buildEffectFilter, renderReflection } from './effects'
 import { fallbackBox } from './fallback-box'
 import { findCustomGeometry, getCustomGeometry } from './geometry/custom-geometry'
@@ -171,6 +171,7 @@ function shapeGeometry(
     return { markup: plainRect(box, paint), failed: findCustomGeometry(shape) !== null }
   }
   const sketch = paint.stroke === 'none' ? null : getLineSketchStyle(shape)
+  if (isStraightLine(preset) && !sketch) return { markup: renderStraightLine(box, paint), failed: false }
   if (preset === 'rect' && !sketch) return { markup: plainRect(box, paint), failed: false }
   let geometry = getPresetGeometryForBox(preset, box, getAdjustValues(shape))
   if (geometry && sketch) geometry = sketchGeometry(geometry, sketch, w, h, getShapeId(shape))

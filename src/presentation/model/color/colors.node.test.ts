@@ -71,7 +71,7 @@ test('a slide draws everything under its own colour map', () => {
   const maps = slides.map(slide => ['bg1', 'tx1', 'tx2'].map(slot => getColorMap(slide).get(slot)))
   assert.deepEqual(maps, [
     ['dk1', 'lt1', 'accent2'],
-    ['dk1', 'lt1', 'dk2'],
+    ['dk1', 'lt1', 'accent2'],
     ['lt1', 'accent1', 'dk2'],
   ])
   assert.equal(getDefaultTextColor(slides[2]!), '#4472C4')

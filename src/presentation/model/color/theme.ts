@@ -28,8 +28,9 @@ export interface ThemeFonts {
 export interface SlideThemeContext extends ThemeContext {
   colorMap: ColorMap
   fonts: ThemeFonts | null
-  /** The theme part's root, for its format scheme. */
+  /** The theme part's root, for its format scheme, and its name, for the images in that scheme. */
   root: XmlElement | null
+  partName: string | null
 }
 
 const contexts = new WeakMap<SlideHandle | LayoutHandle, SlideThemeContext>()
@@ -42,9 +43,15 @@ export function getThemeContext(handle: SlideHandle | LayoutHandle): SlideThemeC
   const slide = handle.shownOn ?? handle
   let found = contexts.get(slide)
   if (!found) {
-    const master = getMasterPartName(slide)
-    const root = getThemeRoot(slide.package, master)
-    found = { theme: colorsOfTheme(root), colorMap: readColorMap(slide), fonts: readThemeFonts(root), root }
+    const part = getThemePart(slide.package, getMasterPartName(slide))
+    const root = part && parseXmlCached(part.data)
+    found = {
+      theme: colorsOfTheme(root),
+      colorMap: readColorMap(slide),
+      fonts: readThemeFonts(root),
+      root,
+      partName: part?.name ?? null,
+    }
     contexts.set(slide, found)
   }
   return found
@@ -97,15 +104,18 @@ function readMapAttributes(element: XmlElement | null): ColorMap | null {
   return attrs.length ? new Map(attrs.map(attr => [attr.name.localName, attr.value])) : null
 }
 
+/**
+ * A slide that asks for the mapping of its master gets that of its layout: every slide asks for it, and a layout
+ * with a dark background needs its light text.
+ */
 function readColorMap(handle: SlideHandle | LayoutHandle): ColorMap {
-  const { root } = handle.part
-  const override = readOverride(root)
-  if (override && !isLayoutHandle(handle)) return new Map([...defaultColorMap, ...override])
-  const masterMap = new Map([...defaultColorMap, ...(readMasterColorMap(getMasterRoot(handle)) ?? [])])
-  if (!isLayoutHandle(handle) && findDmlChild(findPmlChild(root, 'clrMapOvr'), 'masterClrMapping'))
-    return masterMap
-  const layoutOverride = readOverride(rootOf(handle.package, getLayoutPartName(handle)))
-  return new Map([...masterMap, ...(layoutOverride ?? [])])
+  const override = isLayoutHandle(handle) ? null : readOverride(handle.part.root)
+  if (override) return new Map([...defaultColorMap, ...override])
+  return new Map([
+    ...defaultColorMap,
+    ...(readMasterColorMap(getMasterRoot(handle)) ?? []),
+    ...(readOverride(rootOf(handle.package, getLayoutPartName(handle))) ?? []),
+  ])
 }
 
 /** The theme that a part is related to, or null. */
@@ -129,9 +139,8 @@ function getRenderingThemePart(deck: Package): PackagePart | null {
 }
 
 /** The theme of a part, else that of the whole presentation. */
-function getThemeRoot(deck: Package, partName?: string | null): XmlElement | null {
-  const part = (partName ? findRelatedTheme(deck, partName) : null) ?? getRenderingThemePart(deck)
-  return part && parseXmlCached(part.data)
+function getThemePart(deck: Package, partName: string | null): PackagePart | null {
+  return (partName ? findRelatedTheme(deck, partName) : null) ?? getRenderingThemePart(deck)
 }
 
 function colorsOfTheme(root: XmlElement | null): ThemeColors | null {

@@ -15,10 +15,12 @@ import type { RectFractions } from '../values'
 import { type GradientSpec, type PatternSpec, readGradientFill, readPatternFill } from './fills'
 import {
   type BlipFillMode,
+  type DuotoneColors,
   type NaturalSize,
   pictureSizeFromDpi,
   readAlphaModFix,
   readBlipFillMode,
+  readDuotone,
   readSrcRect,
 } from './pictures'
 import { resolveStyleMatrixRef } from './style-matrix'
@@ -84,6 +86,9 @@ function fillsOf(level: Level | null): XmlElement[] {
   return entry ? [entry] : []
 }
 
+const findFill = (level: Level | null, kind: string) =>
+  fillsOf(level).find(({ name }) => name.localName === kind) ?? null
+
 function readBackground(level: Level | null): BackgroundFill {
   if (!level) return { kind: 'inherit' }
   for (const fill of fillsOf(level)) {
@@ -115,22 +120,20 @@ function readSolid(fill: XmlElement | null, { theme, colorMap }: SlideThemeConte
 }
 
 function readGradient(level: Level | null): GradientSpec | null {
-  const fill = fillsOf(level).find(({ name }) => name.localName === 'gradFill')
+  const fill = findFill(level, 'gradFill')
   return fill && level ? readGradientFill(fill, level.context) : null
 }
 
-/** Patterns and images of the theme have no details here: such a background stays white. */
-const ownFill = (level: Level | null, name: string) =>
-  findDmlChild(findPmlChild(backgroundOf(level), 'bgPr'), name)
-
 function readPattern(level: Level | null): PatternSpec | null {
-  const fill = ownFill(level, 'pattFill')
+  const fill = findFill(level, 'pattFill')
   return fill && level ? readPatternFill(fill, level.context) : null
 }
 
 function readImage(level: Level | null): Uint8Array | null {
-  const id = getRelAttr(findDmlChild(ownFill(level, 'blipFill'), 'blip'), 'embed')
-  return level && (relatedPart(level.deck, level.partName, id)?.data ?? null)
+  const id = getRelAttr(findDmlChild(findFill(level, 'blipFill'), 'blip'), 'embed')
+  const isOwn = findPmlChild(backgroundOf(level), 'bgPr') !== null
+  const source = isOwn ? level?.partName : level?.context.partName
+  return level && source ? (relatedPart(level.deck, source, id)?.data ?? null) : null
 }
 
 /** The image of the nearest background. A background of another kind hides the images behind it. */
@@ -138,7 +141,7 @@ function findImage(slide: SlideHandle): { fill: XmlElement; level: Level } | nul
   const layout = getSlideLayout(slide)
   const levels = [levelOf(slide), layout && levelOf(layout), layout && masterLevel(layout)]
   const level = levels.find(candidate => backgroundOf(candidate))
-  const fill = level && ownFill(level, 'blipFill')
+  const fill = level && findFill(level, 'blipFill')
   return fill ? { fill, level } : null
 }
 
@@ -153,6 +156,11 @@ export function getBackgroundImageCrop(slide: SlideHandle): RectFractions | null
 
 export function getBackgroundImageAlpha(slide: SlideHandle): number | null {
   return readAlphaModFix(findDmlChild(findImage(slide)?.fill, 'blip'))
+}
+
+/** Themes keep grey images and colour them. */
+export function getBackgroundImageDuotone(slide: SlideHandle): DuotoneColors | null {
+  return readDuotone(findDmlChild(findImage(slide)?.fill, 'blip'), getThemeContext(slide))
 }
 
 export function getBackgroundImageNaturalSize(slide: SlideHandle): NaturalSize | null {

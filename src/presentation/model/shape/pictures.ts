@@ -1,5 +1,5 @@
 import { resolveColor } from '../color/colors'
-import { getThemeContext } from '../color/theme'
+import { getThemeContext, type ThemeContext } from '../color/theme'
 import type { PresentationHandle, ShapeHandle, SlideHandle } from '../deck/handles'
 import {
   type DetectedFormat,
@@ -203,9 +203,15 @@ export function getPictureDuotone(
   _presentation: PresentationHandle,
   shape: ShapeHandle,
 ): DuotoneColors | null {
-  const duotone = findDmlChild(getPictureBlip(shape), 'duotone')
+  return readDuotone(getPictureBlip(shape), getThemeContext(shape.slide))
+}
+
+export function readDuotone(
+  blip: XmlElement | null,
+  { theme, colorMap }: ThemeContext,
+): DuotoneColors | null {
+  const duotone = findDmlChild(blip, 'duotone')
   if (!duotone) return null
-  const { theme, colorMap } = getThemeContext(shape.slide)
   const [first, second] = dmlChildren(duotone).filter(color => duotoneColors.includes(color.name.localName))
   return {
     firstColor: resolveColor(first, theme, colorMap),

@@ -18,7 +18,7 @@ import { type Box, layoutChartFrame } from './layout'
 import { drawLegend, type LegendEntry } from './legend'
 import { drawLineChart } from './lines'
 import { hasOwnMarker } from './markers'
-import { type ChartKind, type ChartModel, type ChartTextStyle, categoryCount, valueAt } from './model'
+import { type AxisTitle, axisTitles, type ChartKind, type ChartModel, categoryCount, valueAt } from './model'
 import { drawPieChart } from './pie'
 import { drawRadarChart } from './radar'
 import { getFrameChart } from './reader'
@@ -103,22 +103,14 @@ export function drawChart(
     markup += drawChartText(frame, box.x + box.w / 2, frame.titleY, look, model.title)
   }
   markup += axes
+  const { beside, below } = axisTitles(model)
   markup += drawAxisTitle(
     frame,
-    model.valueAxisTitle,
-    model.valueAxisTitleStyle,
-    frame.valueTitleX,
+    { ...beside, turn: beside.turn ?? -90 },
+    frame.besideTitleX,
     plotY + plotH / 2,
-    model.valueAxisTitleRotationDeg ?? -90,
   )
-  markup += drawAxisTitle(
-    frame,
-    model.categoryAxisTitle,
-    model.categoryAxisTitleStyle,
-    plotX + plotW / 2,
-    frame.categoryTitleY,
-    model.categoryAxisTitleRotationDeg,
-  )
+  markup += drawAxisTitle(frame, below, plotX + plotW / 2, frame.belowTitleY)
   markup += series
   if (!model.series.some(own => own.values.some((_, point) => valueAt(own, point) !== null))) {
     const look = {
@@ -203,23 +195,11 @@ function drawModelCategoryAxis(frame: ChartFrame, model: ChartModel): string {
   })
 }
 
-function drawAxisTitle(
-  frame: ChartFrame,
-  text: string | undefined,
-  style: ChartTextStyle | undefined,
-  x: number,
-  y: number,
-  degrees: number | undefined,
-): string {
+function drawAxisTitle(frame: ChartFrame, { text, style, turn }: AxisTitle, x: number, y: number): string {
   if (!text) return ''
   const look = textLook(style, 11, '#374151', true)
-  return drawChartText(
-    frame,
-    x,
-    y,
-    { 'text-anchor': 'middle', ...look, transform: rotation(degrees, x, y) },
-    text,
-  )
+  const attributes = { 'text-anchor': 'middle', ...look, transform: rotation(turn, x, y) }
+  return drawChartText(frame, x, y, attributes, text)
 }
 
 /** A round chart names its slices, any other chart its series. */

@@ -17,8 +17,8 @@ export interface ChartFrame {
   /** Centre line of a legend at the bottom. */
   legendY: number
   /** Where the titles of the axes stand, beside and below the labels. */
-  valueTitleX: number
-  categoryTitleY: number
+  besideTitleX: number
+  belowTitleY: number
   /** The slide shows the frame mirrored, so every text is mirrored back. */
   reflected: boolean
 }

@@ -1,6 +1,6 @@
 import { categoryLabels } from './axes'
 import { type ChartFrame, clamp, estimateWidth, pointsToPx } from './frame'
-import { type ChartModel, categoryCount } from './model'
+import { axisTitles, type ChartModel, categoryCount } from './model'
 import { formatChartNumber } from './number-format'
 import { computeValueRange } from './scale'
 
@@ -39,8 +39,8 @@ export function layoutChartFrame(
     ...plot,
     titleY: model.titleOverlay ? y + 14 : y + margin + titleSize * 0.7,
     legendY: model.legend?.overlay ? y + h - legendBandHeight : y + h - legendBand / 2,
-    valueTitleX: plot.plotX - Math.max(26, room.beside + 9),
-    categoryTitleY: plot.plotY + plot.plotH + Math.max(28, room.below + 24),
+    besideTitleX: plot.plotX - Math.max(26, room.beside + 9),
+    belowTitleY: plot.plotY + plot.plotH + Math.max(28, room.below + 24),
     reflected,
   }
 }
@@ -65,11 +65,12 @@ function axisRoom(model: ChartModel, { w, h }: Box) {
   const isBar = model.kind === 'bar'
   const beside = Math.min(isBar ? categories.width : valueLabelWidth(model), 0.35 * w)
   const below = isBar ? 0 : Math.min(categories.height, 0.35 * h)
+  const titles = axisTitles(model)
   const hasSecondAxis = !isBar && model.series.some(series => series.secondaryAxis)
   return {
-    left: Math.max(valueLabelRoom, beside + (model.valueAxisTitle ? 12 : -4)),
+    left: Math.max(valueLabelRoom, beside + (titles.beside.text ? 12 : -4)),
     right: hasSecondAxis ? valueLabelRoom - margin : 0,
-    bottom: Math.max(categoryLabelRoom, below + 8) + (model.categoryAxisTitle ? margin : 0),
+    bottom: Math.max(categoryLabelRoom, below + 8) + (titles.below.text ? margin : 0),
     beside,
     below,
   }

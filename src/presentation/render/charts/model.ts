@@ -193,6 +193,13 @@ export interface AxisScaling {
   displayUnits?: DisplayUnit
 }
 
+export interface AxisTitle {
+  text?: string
+  style?: ChartTextStyle
+  /** Degrees. */
+  turn?: number
+}
+
 export interface LegendSettings {
   position: LegendPosition
   overlay?: true
@@ -224,6 +231,23 @@ export interface LayoutBox {
 export function categoryCount(model: ChartModel): number {
   if (model.categories.length) return model.categories.length
   return model.series.reduce((most, series) => Math.max(most, series.values.length), 0)
+}
+
+/**
+ * The titles of the axes by their places, beside the plot and below it. Where the bars lie flat, so do their values.
+ */
+export function axisTitles(model: ChartModel): Record<'beside' | 'below', AxisTitle> {
+  const value = {
+    text: model.valueAxisTitle,
+    style: model.valueAxisTitleStyle,
+    turn: model.valueAxisTitleRotationDeg,
+  }
+  const category = {
+    text: model.categoryAxisTitle,
+    style: model.categoryAxisTitleStyle,
+    turn: model.categoryAxisTitleRotationDeg,
+  }
+  return model.kind === 'bar' ? { beside: category, below: value } : { beside: value, below: category }
 }
 
 /** A point's value, or null where it has none. */

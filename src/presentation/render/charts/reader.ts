@@ -113,7 +113,14 @@ export function readChartModel(chartSpace: XmlElement): ChartModel | null {
   const isBars = kind === 'column' || kind === 'bar'
   const isRound = kind === 'pie' || kind === 'doughnut'
   const isScatter = kind === 'scatter' || kind === 'bubble'
+  const series = groups.flatMap(own => {
+    const secondary = axisIds(own.element).some(id => secondaryIds.has(id))
+    const context = { kind: own.kind, chartKind: kind, secondary, caches }
+    return chartChildren(own.element, 'ser').map(element => readSeries(element, context))
+  })
   const title = chartChild(chart, 'title')
+  // A chart of one series is called after it, unless its author has deleted the title
+  const automaticTitle = series.length === 1 && !flagOf(chart, 'autoTitleDeleted') && series[0]?.name
   const labels = chartChild(group, 'dLbls')
   const isRounded = ['1', 'true'].includes(settingOf(chartSpace, 'roundedCorners') ?? '')
   const angle = integer(settingOf(group, 'firstSliceAng')) ?? Number.NaN
@@ -123,13 +130,9 @@ export function readChartModel(chartSpace: XmlElement): ChartModel | null {
   return present<ChartModel>({
     kind,
     categories: readCategories(groups, caches),
-    series: groups.flatMap(own => {
-      const secondary = axisIds(own.element).some(id => secondaryIds.has(id))
-      const context = { kind: own.kind, chartKind: kind, secondary, caches }
-      return chartChildren(own.element, 'ser').map(series => readSeries(series, context))
-    }),
-    title: titleText(title, caches),
-    titleStyle: richTextStyle(richTitle(title)),
+    series,
+    title: titleText(title, caches) ?? (automaticTitle || undefined),
+    titleStyle: richTextStyle(richTitle(title) ?? chartChild(title, 'txPr')),
     titleOverlay: flagOf(title, 'overlay'),
     dataLabels: labels ? readDataLabels(labels) : undefined,
     grouping:

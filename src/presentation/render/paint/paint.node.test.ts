@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { defaultColorMap, type ThemeColors } from '../../model/color/colors'
+import type { ThemeContext } from '../../model/color/theme'
 import { mixHex, resolvePaintColor } from './colors'
 import { buildGradientPaint } from './gradient'
 import { buildImageTilePaint } from './image-tile'
@@ -7,11 +8,11 @@ import { buildPatternPaint } from './pattern'
 import { buildTextBevel } from './text-bevel'
 
 const theme = { dark1: '#111111', light1: '#EEEEEE', accent1: '#4472C4', accent2: '' } as ThemeColors
-const context = { theme, colorMap: defaultColorMap }
-const inverted = { theme, colorMap: new Map([['tx1', 'lt1']]) }
+const context: ThemeContext = { theme, colorMap: defaultColorMap }
+const inverted: ThemeContext = { theme, colorMap: new Map([['tx1', 'lt1']]) }
 
 test('colour references resolve through the theme and the colour map', () => {
-  const cases: [reference: string | null, where: typeof inverted | null, color: string][] = [
+  const cases: [reference: string | null, where: ThemeContext | null, color: string][] = [
     ['scheme:accent1', context, '#4472C4'],
     ['tx1', context, '#111111'],
     ['tx1', inverted, '#EEEEEE'],

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { getBlipFillBytes, getPictureBytes, getPictureFormat } from '../../model/shape/pictures'
 import { openTestSlide } from '../../test-deck'
-import { brightnessCurve, renderPicture } from './picture'
+import { renderPicture } from './picture'
+import { brightnessCurve } from './recolour'
 import type { ShapePaint } from './shape-paint'
 
 const gif = Uint8Array.from('GIF89a', letter => letter.charCodeAt(0))

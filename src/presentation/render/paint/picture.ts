@@ -20,10 +20,10 @@ import { pathToSvgData } from '../geometry/path-data'
 import { getPresetGeometryForBox } from '../geometry/preset-geometry'
 import { nextDefId } from '../render-state'
 import { attr, emuToPx, type ImageFormat, imageDataUri, imageMimeByFormat } from '../svg-output'
-import { hexToRgbBytes } from './colors'
 import { convertEmfToSvg } from './emf'
 import { buildImageTilePaint } from './image-tile'
 import { applyPicture3d } from './picture-3d'
+import { recolourFilter } from './recolour'
 import type { ShapePaint } from './shape-paint'
 
 interface Box {
@@ -57,7 +57,13 @@ export function renderPicture(input: PictureInput): string {
   const mode = getPictureFillMode(shape)
   const naturalSize = mode?.mode === 'tile' ? getPictureNaturalSize(shape) : null
   const outline = pictureOutline(shape, box)
-  const recolour = recolourFilter(presentation, shape)
+  const recolour = recolourFilter({
+    brightness: getPictureBrightness(shape),
+    contrast: getPictureContrast(shape),
+    isGray: isPictureGrayscale(shape),
+    duotone: getPictureDuotone(presentation, shape),
+    threshold: getPictureBiLevel(shape),
+  })
   const alpha = getPictureAlpha(shape) ?? 1
   const look = recolour.attribute + (alpha === 1 ? '' : attr('opacity', alpha.toFixed(3)))
 
@@ -155,64 +161,6 @@ function pictureOutline(shape: ShapeHandle, box: Box): { shape: string; isSpecia
     `<rect${attr('x', emuToPx(box.x))}${attr('y', emuToPx(box.y))}${attr('width', emuToPx(box.w))}` +
     `${attr('height', emuToPx(box.h))}/>`
   return { shape: rect, isSpecial: false }
-}
-
-const luminance = '0.2126 0.7152 0.0722 0 0 '
-const grayMatrix = `<feColorMatrix type="matrix" values="${luminance.repeat(3)}0 0 0 1 0"/>`
-
-/** Brightness, contrast, grey, two tones or black and white, as the picture asks for them. */
-function recolourFilter(
-  presentation: PresentationHandle,
-  shape: ShapeHandle,
-): { defs: string; attribute: string } {
-  const brightness = getPictureBrightness(shape) ?? 0
-  const contrast = getPictureContrast(shape) ?? 0
-  const threshold = getPictureBiLevel(shape)
-  const duotone = getPictureDuotone(presentation, shape)
-  let steps = ''
-  if (brightness || contrast) {
-    const { slope, intercept } = brightnessCurve(brightness, contrast)
-    steps += transferAll(` type="linear"${attr('slope', slope)}${attr('intercept', intercept)}`)
-  }
-  if (isPictureGrayscale(shape)) steps += grayMatrix
-  if (duotone?.firstColor && duotone.secondColor) {
-    const dark = hexToRgbBytes(duotone.firstColor)
-    const light = hexToRgbBytes(duotone.secondColor)
-    const ramps = dark.map(
-      (value, i) => ` type="table"${attr('tableValues', `${value / 255} ${light[i]! / 255}`)}`,
-    )
-    steps += grayMatrix + transfer(ramps)
-  }
-  if (threshold !== null) {
-    steps +=
-      grayMatrix +
-      transferAll(` type="linear" slope="1"${attr('intercept', 0.5 - threshold / 100)}`) +
-      transferAll(' type="discrete" tableValues="0 1"')
-  }
-  if (!steps) return { defs: '', attribute: '' }
-  const id = nextDefId()
-  return {
-    defs: `<defs><filter${attr('id', id)} color-interpolation-filters="sRGB">${steps}</filter></defs>`,
-    attribute: attr('filter', `url(#${id})`),
-  }
-}
-
-/** The line on which each channel is moved; both settings run from -1 to 1. */
-export function brightnessCurve(brightness: number, contrast: number): { slope: number; intercept: number } {
-  const middle = 128 / 255
-  const lift = Math.min(1, Math.max(-1, brightness)) / 2
-  const slope =
-    contrast >= 0 ? 128 / (128 - 127 * Math.min(1, contrast)) : (128 + 127 * Math.max(-1, contrast)) / 128
-  return { slope, intercept: (lift - middle) * slope + middle + lift }
-}
-
-function transfer(channels: string[]): string {
-  const functions = channels.map((attributes, i) => `<feFunc${'RGB'[i]}${attributes}/>`)
-  return `<feComponentTransfer>${functions.join('')}</feComponentTransfer>`
-}
-
-function transferAll(attributes: string): string {
-  return transfer([attributes, attributes, attributes])
 }
 
 /** A dashed box in place of a picture that can't be shown, saying why. */

@@ -182,8 +182,6 @@ function interiorPaint(
       const pattern = getPatternFillEffective(presentation, shape)
       return pattern ? { ...buildPatternPaint(pattern), attrs: '' } : plain('#BFDBFE')
     }
-    case 'image':
-      return plain('#DDD6FE')
     default:
       return plain('none')
   }

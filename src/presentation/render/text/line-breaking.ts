@@ -12,6 +12,9 @@ export const cjk =
 const closing = /^[、。，．・）」』】〉》”’！？：；ー〜…,.!?:;)\]}]+$/
 const opening = /^[（「『【〈《“‘([{]+$/
 
+/** Behind a hyphen or dash inside a word. */
+const hyphenBreak = /(?<=[\p{L}\p{N}][-\u2010\u2013\u2014])(?=[\p{L}\p{N}])/u
+
 const fitTolerancePx = 0.5
 const tabTolerancePx = 0.01
 
@@ -104,7 +107,8 @@ function addWord(
 ): void {
   let at = 0
   let used = 0
-  for (const segment of splitCjkText(chunks.map(part => part.text).join(''))) {
+  const word = chunks.map(part => part.text).join('')
+  for (const segment of splitCjkText(word).flatMap(text => text.split(hyphenBreak))) {
     const parts: LayoutToken[] = []
     let segmentWidth = 0
     for (let left = segment.length; left > 0; ) {

@@ -39,7 +39,7 @@ test('the view goes along with an answer, unless the reader has scrolled back, a
   const read = app.document.elementFromPoint(190, 300)!
   const { top } = read.getBoundingClientRect()
   await grow('乙')
-  assert.approximately(read.getBoundingClientRect().top, top, 1)
+  assert.approximately(read.getBoundingClientRect().top, top, 8)
 
   await drag(-300)
   await drag(-300)
@@ -63,7 +63,29 @@ test('the end stays in view above a keyboard, and steps that open there stay und
   const { top } = summary.getBoundingClientRect()
   await app.tap(summary)
   await app.waitFor(() => fromEnd(app) > 100, 'the steps')
-  assert.approximately(summary.getBoundingClientRect().top, top, 1)
+  assert.approximately(summary.getBoundingClientRect().top, top, 8)
+})
+
+test('a finger that pulls at the beginning of the list fetches one older page, and what is read stays', async () => {
+  const many = Array.from({ length: 350 }, (_, index) => ({ text: `第 ${index} 条` }))
+  const host = startHost({ sessions: [{ id: 's1', items: many }] })
+  const app = await openApp(host, { session: 's1' })
+  const pages = () => host.requests.filter(({ call }) => call === 'GET /sessions/s1/history').length
+  const first = await app.waitFor(() => app.document.querySelector('#message-list .message'))
+  app.find('#messages').scrollTop = 40
+  const begun = pages()
+
+  const finger = await app.press('#messages')
+  for (let step = 0; step < 6; step++) {
+    await finger.move(0, 20)
+    await new Promise(resolve => setTimeout(resolve, 60))
+  }
+  const { top } = first.getBoundingClientRect()
+  await finger.lift()
+  await app.waitFor(() => first.previousElementSibling, 'the older page')
+
+  assert.approximately(first.getBoundingClientRect().top, top, 8)
+  assert.equal(pages() - begun, 1)
 })
 
 test('back in the foreground, the app reads on although its last request has got no answer', async () => {

@@ -267,7 +267,7 @@ export function fillVisibleBubbles(follow = false): void {
   while (waiting.size && view.clientHeight) {
     const near = bubblesInView(view)
     if (!near.length) break
-    const keepPlace = toEnd ? scrollToEnd : holdReadingPlace()
+    const keepPlace = toEnd ? scrollToEnd : holdReadingPlace(isWaiting)
     let height = 0
     for (const bubble of near) {
       if (height > view.clientHeight) break
@@ -277,6 +277,10 @@ export function fillVisibleBubbles(follow = false): void {
     keepPlace()
   }
   if (waiting.size) whenIdle(fillAtIdleTime)
+}
+
+function isWaiting(row: Element): boolean {
+  return waiting.has(row.querySelector<HTMLElement>(':scope > .bubble')!)
 }
 
 function bubblesInView(view: HTMLElement): HTMLElement[] {
@@ -313,7 +317,7 @@ function whenIdle(work: (timeLeft: () => number) => void): void {
 
 function fillAtIdleTime(timeLeft: () => number): void {
   if (!store.chatTouchActive && !store.chatSelectionActive) {
-    const keepPlace = holdReadingPlace()
+    const keepPlace = holdReadingPlace(isWaiting)
     for (const bubble of [...waiting.keys()].reverse()) {
       fill(bubble)
       if (timeLeft() < 5) break

@@ -239,7 +239,8 @@ function betweenRecords(marker: Element): boolean {
 /** Reads the next older page, once for each time that the reader scrolls up. */
 export async function loadOlder(): Promise<void> {
   const ready = store.current && store.hasOlder && !store.loadingOlder && store.historyReady
-  if (!ready || store.chatSelectionActive) return
+  // While a finger rests on the list, the last page isn't drawn yet: the next one may not be wanted.
+  if (!ready || store.chatSelectionActive || store.chatTouchPendingRender) return
   const generation = store.selecting
   const feedback = (loading: boolean) => {
     store.loadingOlder = loading

@@ -6,8 +6,10 @@ import { $ } from '../frame/elements'
  */
 export function topRow(): HTMLElement | undefined {
   const edge = $('messages').getBoundingClientRect().top
-  const turn = firstBelow($('message-list').children, edge)
-  return (turn && firstBelow(turn.children, edge)) ?? turn
+  const first = firstBelow($('message-list').children, edge)
+  // The mark of older messages goes up when they come.
+  const turn = first?.matches('.load-history') ? (first.nextElementSibling as HTMLElement | null) : first
+  return (turn && firstBelow(turn.children, edge)) ?? turn ?? undefined
 }
 
 function firstBelow(elements: HTMLCollection, edge: number): HTMLElement | undefined {
@@ -21,12 +23,20 @@ function firstBelow(elements: HTMLCollection, edge: number): HTMLElement | undef
   return elements[first] as HTMLElement | undefined
 }
 
-/** Notes what the reader sees. The returned function brings it back to its place after a change of the list. */
-export function holdReadingPlace(): () => void {
-  const row = topRow()
-  const top = row?.getBoundingClientRect().top ?? 0
+/**
+ * Notes what the reader sees. The returned function brings it back to its place after a change of the list. Rows
+ * that are still empty aren't read: with `isEmpty`, the first other one in view keeps its place.
+ */
+export function holdReadingPlace(isEmpty: (row: Element) => boolean = () => false): () => void {
+  const { bottom } = $('messages').getBoundingClientRect()
+  const first = topRow()
+  let row: Element | null | undefined = first
+  while (row && isEmpty(row))
+    row = row.nextElementSibling ?? row.parentElement?.nextElementSibling?.firstElementChild
+  const held = row && row.getBoundingClientRect().top < bottom ? row : first
+  const top = held?.getBoundingClientRect().top ?? 0
   return () => {
-    const moved = row?.isConnected ? row.getBoundingClientRect().top - top : 0
+    const moved = held?.isConnected ? held.getBoundingClientRect().top - top : 0
     if (Math.abs(moved) >= 1) $('messages').scrollTop += moved
   }
 }

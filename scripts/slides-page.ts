@@ -1,4 +1,4 @@
-/** The half of `npm run slides` that runs in the browser: it draws slides as the app does. */
+/** What `npm run slides` and the benchmark run in the browser: it draws slides as the app does. */
 
 import {
   getSlides,
@@ -6,6 +6,7 @@ import {
   type MeasureText,
   type PresentationHandle,
   renderSlideToSvg,
+  type SlideHandle,
 } from '../src/presentation'
 
 const canvas = document.createElement('canvas').getContext('2d')!
@@ -21,16 +22,33 @@ let presentation: PresentationHandle
 
 /** Gives the number of slides. */
 export async function openDeck(base64: string): Promise<number> {
-  presentation = await loadPresentation(Uint8Array.from(atob(base64), character => character.charCodeAt(0)))
+  presentation = await loadPresentation(toBytes(base64))
   return getSlides(presentation).length
+}
+
+const toBytes = (base64: string) => Uint8Array.from(atob(base64), character => character.charCodeAt(0))
+
+const drawSlide = (slide: SlideHandle) =>
+  renderSlideToSvg(presentation, slide, { textLayout: 'svg', measureText })
+
+/** The milliseconds that a deck takes to open, and each of its slides to be drawn for the first time. */
+export async function timeDeck(base64: string): Promise<{ open: number; slides: number[] }> {
+  const bytes = toBytes(base64)
+  const start = performance.now()
+  presentation = await loadPresentation(bytes)
+  const slides = getSlides(presentation)
+  const open = performance.now() - start
+  const times = slides.map(slide => {
+    const before = performance.now()
+    drawSlide(slide)
+    return performance.now() - before
+  })
+  return { open, slides: times }
 }
 
 /** Shows a slide, and beside it the picture to compare it with. */
 export async function showSlide(index: number, reference: string | null): Promise<void> {
-  const svg = renderSlideToSvg(presentation, getSlides(presentation)[index]!, {
-    textLayout: 'svg',
-    measureText,
-  })
+  const svg = drawSlide(getSlides(presentation)[index]!)
   const source = URL.createObjectURL(new Blob([svg], { type: 'image/svg+xml' }))
   const images = [source, ...(reference ? [reference] : [])].map(src => Object.assign(new Image(), { src }))
   document.body.replaceChildren(...images)

@@ -9,11 +9,11 @@ import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
-import { fileURLToPath, pathToFileURL } from 'node:url'
+import { pathToFileURL } from 'node:url'
 import { chromium } from 'playwright-core'
-import { build } from 'vite'
 import { Package } from '../src/presentation/model/package/package'
 import { substituteFontFamily } from '../src/presentation/render/text/fonts'
+import { openSlidesPage } from './slides-browser'
 
 const slideWidth = 960
 
@@ -29,12 +29,11 @@ mkdirSync(outDir, { recursive: true })
 const executablePath = process.env.CHROMIUM || findProgram('chromium')
 const browser = await chromium.launch({ executablePath })
 try {
-  const page = await browser.newPage()
+  const page = await openSlidesPage(browser)
   await page.setContent(`<style>
     body { display: inline-flex; margin: 0; gap: 4px; background: #f0f }
     img { width: ${slideWidth}px; background: #fff }
   </style>`)
-  await page.addScriptTag({ content: await bundlePage() })
   const count = await page.evaluate<number>(`slides.openDeck('${bytes.toString('base64')}')`)
   const references = officePages()
   for (let index = 0; index < count; index++) {
@@ -54,17 +53,6 @@ try {
 
 function findProgram(name: string): string | undefined {
   return spawnSync('which', [name], { encoding: 'utf8' }).stdout.trim() || undefined
-}
-
-async function bundlePage(): Promise<string> {
-  const entry = fileURLToPath(new URL('slides-page.ts', import.meta.url))
-  const built = await build({
-    configFile: false,
-    logLevel: 'error',
-    build: { write: false, minify: false, lib: { entry, formats: ['iife'], name: 'slides' } },
-  })
-  const [{ output }] = built as { output: { code: string }[] }[] as [{ output: { code: string }[] }]
-  return output[0]!.code
 }
 
 /** LibreOffice's pages as data URIs; none where it or `pdftoppm` is missing. */

@@ -3,9 +3,8 @@ import type { ShapeHandle } from '../model/deck/handles'
 import { getPresetGeometry, getShapeFlips, getShapeRotation } from '../model/shape/shapes'
 import { resolvePaintColor } from './paint/colors'
 import type { ShapePaint } from './paint/shape-paint'
-import { attr, emuToPx, formatPx } from './svg-output'
+import { attr, emuPerPx, emuToPx, formatPx } from './svg-output'
 
-const emuPerPx = 9525
 const defaultLineEmu = 19050
 
 /** Draws a connector from one corner of its box (EMU) to the other. It always shows, even without a line. */

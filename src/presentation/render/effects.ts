@@ -1,9 +1,7 @@
 import type { PresentationHandle, ShapeHandle } from '../model/deck/handles'
 import { type EffectSpec, getEffectsEffective } from '../model/shape/effects'
 import { nextDefId } from './render-state'
-import { attr, emuToPx, formatPx } from './svg-output'
-
-const emuPerPx = 9525
+import { attr, emuPerPx, emuToPx, formatPx } from './svg-output'
 
 /**
  * One filter for a shape's shadows, glow, soft edges and blur. The drawing goes into a `g` whose `filter` is

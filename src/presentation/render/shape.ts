@@ -128,6 +128,8 @@ function renderPlainShape(
 
   const geometry = shapeGeometry(shape, box, paint)
   const filter = buildEffectFilter(presentation, shape)
+  // A filter shows nothing of a drawing without an area, such as an upright line: the box lends it its own
+  const room = filter && findCustomGeometry(shape) ? `<rect${rectAttributes(box)} fill="none"/>` : ''
   const reflection = renderReflection(presentation, shape, geometry.markup, box)
   const name = getShapeName(shape)
   const label = getShapeTitle(shape) ?? getShapeDescription(shape)
@@ -137,7 +139,7 @@ function renderPlainShape(
     (geometry.failed ? ' data-pptx-fallback="custGeom"' : '')
   return (
     `${paint.defs}${filter?.defs ?? ''}${reflection?.defs ?? ''}<g${marks}><g${transform}>` +
-    `${reflection?.svg ?? ''}<g${filter ? attr('filter', `url(#${filter.id})`) : ''}>${geometry.markup}</g></g>${text}</g>`
+    `${reflection?.svg ?? ''}<g${filter ? attr('filter', `url(#${filter.id})`) : ''}>${room}${geometry.markup}</g></g>${text}</g>`
   )
 }
 

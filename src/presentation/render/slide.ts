@@ -12,7 +12,7 @@ import { getSlideShapes } from '../model/deck/shape-tree'
 import { renderBackground, type SlideBackground } from './background'
 import { type RenderContext, setRenderState, type TextLayoutMode } from './render-state'
 import { renderShapeWithLink } from './shape'
-import { attr, defaultSlideSize, emuToPx, pxPerEmu } from './svg-output'
+import { attr, defaultSlideSize, emuPerPx, emuToPx } from './svg-output'
 import { substituteFontFamily } from './text/fonts'
 import { estimateTextWidth } from './text/layout'
 import type { MeasureText, ResolveFamily } from './text/records'
@@ -52,7 +52,7 @@ export function renderSlideToSvg(
     measure: measureText ?? estimateTextWidth,
     resolveFamily: (textLayout === 'svg' && resolveFamily) || substituteFontFamily,
     ownShapes: true,
-    background: { id: '', width: size.width * pxPerEmu, height: size.height * pxPerEmu },
+    background: { id: '', width: size.width / emuPerPx, height: size.height / emuPerPx },
   }
 
   const background = renderBackground(presentation, slide, layout, theme, size)

@@ -1,7 +1,6 @@
 import { decodeUtf8 } from '../platform'
 
-const emuPerPx = 9525
-export const pxPerEmu = 1 / emuPerPx
+export const emuPerPx = 9525
 
 export const defaultSlideSize = { width: 12192000, height: 6858000 }
 

@@ -4,6 +4,7 @@ import { type CellParagraph, getCellRunFormatEffective } from '../model/table/ta
 import { getCellAnchor, getCellMargins, getCellText3d, getCellTextVert } from '../model/table/tables'
 import { buildTextBevel } from './paint/text-bevel'
 import { type RenderContext, renderTextColor } from './render-state'
+import { emuPerPx } from './svg-output'
 import { computeNumberLabels } from './text/numbering'
 import { prepareParagraphs } from './text/paragraphs'
 import { textVertMode } from './text/prepare'
@@ -28,8 +29,8 @@ export function renderCellText(
   const margins = getCellMargins(cell)
   const left = margins.left ?? 91440
   const top = margins.top ?? 45720
-  const innerW = box.w * 9525 - left - (margins.right ?? 91440)
-  const innerH = box.h * 9525 - top - (margins.bottom ?? 45720)
+  const innerW = box.w * emuPerPx - left - (margins.right ?? 91440)
+  const innerH = box.h * emuPerPx - top - (margins.bottom ?? 45720)
   if (innerW <= 0 || innerH <= 0) return ''
 
   const entries = paragraphs.map(paragraph => paragraph.elements)
@@ -54,8 +55,8 @@ export function renderCellText(
     defaultColor: renderTextColor,
     anchor: getCellAnchor(cell) ?? 'top',
     wrap: true,
-    innerX: box.x * 9525 + left,
-    innerY: box.y * 9525 + top,
+    innerX: box.x * emuPerPx + left,
+    innerY: box.y * emuPerPx + top,
     innerW,
     innerH,
     measure: context.measure,

@@ -21,7 +21,7 @@ import { mixHex, resolvePaintColor } from './paint/colors'
 import { buildGradientPaint } from './paint/gradient'
 import { dashAttribute } from './paint/shape-paint'
 import type { RenderContext } from './render-state'
-import { attr, formatPx } from './svg-output'
+import { attr, emuPerPx, formatPx } from './svg-output'
 import { renderCellText } from './table-text'
 
 /** Lengths in px. */
@@ -108,10 +108,10 @@ function readTable(frame: ShapeHandle) {
  */
 function gridEdges(start: number, length: number, sizes: number[]): number[] {
   const total = sizes.reduce((sum, size) => sum + size, 0)
-  const edges = [start / 9525]
+  const edges = [start / emuPerPx]
   for (const size of sizes) {
     const share = total > 0 ? size / total : 1 / sizes.length
-    edges.push(edges.at(-1)! + (length / 9525) * share)
+    edges.push(edges.at(-1)! + (length / emuPerPx) * share)
   }
   return edges
 }
@@ -191,7 +191,7 @@ class Borders {
   }
 }
 
-const borderWidth = ({ widthEmu }: BorderLine) => (widthEmu ? Math.max(0.4, widthEmu / 9525) : 0.5)
+const borderWidth = ({ widthEmu }: BorderLine) => (widthEmu ? Math.max(0.4, widthEmu / emuPerPx) : 0.5)
 
 function borderLine(border: BorderLine, x1: number, y1: number, x2: number, y2: number): string {
   const width = borderWidth(border)

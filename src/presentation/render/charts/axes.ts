@@ -1,3 +1,4 @@
+import { emuPerPx } from '../svg-output'
 import {
   type Attributes,
   type ChartFrame,
@@ -123,7 +124,8 @@ function drawMinorGridlines(frame: ChartFrame, spec: ValueAxisSpec, majorTicks: 
   const taken = new Set(majorTicks.map(fraction))
   const step = majorTicks.length > 1 ? (majorTicks[1]! - majorTicks[0]!) / 5 : span / 5
   const stated = spec.minorUnit ? tickValues(min, max, spec.minorUnit) : []
-  const width = spec.minorGridlineWidthEmu === undefined ? '0.5' : String(spec.minorGridlineWidthEmu / 9525)
+  const width =
+    spec.minorGridlineWidthEmu === undefined ? '0.5' : String(spec.minorGridlineWidthEmu / emuPerPx)
   return (stated.length ? stated : tickValues(min, max, step))
     .filter(value => !taken.has(fraction(value)))
     .map(value =>

@@ -1,6 +1,7 @@
 import type { ThemeColors } from '../../model/color/theme'
 import type { ShapeHandle } from '../../model/deck/handles'
 import { getShapeFlips } from '../../model/shape/shapes'
+import { emuPerPx } from '../svg-output'
 import { drawCategoryAxis, drawValueAxis } from './axes'
 import { drawBarChart } from './bars'
 import { drawCombinedChart, isCombined } from './combined'
@@ -51,7 +52,7 @@ export function renderChart(
   if (!model) return null
   const flips = getShapeFlips(frame)
   const reflected = groupReflected !== (flips?.horizontal !== flips?.vertical)
-  const box = { x: x / 9525, y: y / 9525, w: w / 9525, h: h / 9525 }
+  const box = { x: x / emuPerPx, y: y / emuPerPx, w: w / emuPerPx, h: h / emuPerPx }
   const content = drawChart(model, box, themeColors, reflected)
   return content === null ? null : `<g${transformAttr}>${content}</g>`
 }

@@ -1,4 +1,4 @@
-import { presetDashArrays } from '../svg-output'
+import { emuPerPx, presetDashArrays } from '../svg-output'
 import { isStacked } from './bars'
 import { dataLabelLook, dataLabelText, resolveDataLabels } from './data-labels'
 import {
@@ -130,7 +130,7 @@ export function drawSeriesLine(series: ChartSeries, color: string, d: string): s
 }
 
 export function seriesLineWidth(series: ChartSeries, usual: number): number {
-  return series.lineWidthEmu ? Math.max(0.3, series.lineWidthEmu / 9525) : usual
+  return series.lineWidthEmu ? Math.max(0.3, series.lineWidthEmu / emuPerPx) : usual
 }
 
 function drawPointLabels(frame: ChartFrame, model: ChartModel, series: number, points: PlottedPoint[]) {

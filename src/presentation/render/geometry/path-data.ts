@@ -1,4 +1,4 @@
-import { attr, emuToPx } from '../svg-output'
+import { attr, emuPerPx, emuToPx } from '../svg-output'
 import { angleToRadians } from './guides'
 import type { Geometry, GeometryPath, PathFillMode, Point } from './records'
 
@@ -12,7 +12,6 @@ export interface BezierSegment {
   ey: number
 }
 
-const emuPerPx = 9525
 const fullTurn = 21_600_000
 
 /** Shaded faces, of a cube or a can, are the shape's fill under a veil of black or white. */

@@ -69,7 +69,7 @@ export function buildGradientPaint(
     const focus = insetRect(spec.focus, 0.5)
     const cx = (focus.left + focus.right) / 2
     const cy = (focus.top + focus.bottom) / 2
-    const r = Math.max(0.5, cx, cy, 1 - cx, 1 - cy)
+    const r = Math.hypot(Math.max(cx, 1 - cx), Math.max(cy, 1 - cy)) // to the farthest corner
     return server(
       `<radialGradient${opening}${box ? placement : ''}${attr('cx', fixed4(cx))}${attr('cy', fixed4(cy))}` +
         `${attr('r', fixed4(r))}>${stopMarkup}</radialGradient>`,
@@ -77,8 +77,10 @@ export function buildGradientPaint(
   }
 
   const angle = ((spec.angleDeg ?? 0) * Math.PI) / 180
-  const dx = Math.cos(angle) / 2
-  const dy = Math.sin(angle) / 2
+  // a sloped gradient too begins in one corner and ends in another
+  const reach = (Math.abs(Math.cos(angle)) + Math.abs(Math.sin(angle))) / 2
+  const dx = Math.cos(angle) * reach
+  const dy = Math.sin(angle) * reach
   return server(
     `<linearGradient${opening}${placement}${attr('x1', fixed4(0.5 - dx))}${attr('y1', fixed4(0.5 - dy))}` +
       `${attr('x2', fixed4(0.5 + dx))}${attr('y2', fixed4(0.5 + dy))}>${stopMarkup}</linearGradient>`,

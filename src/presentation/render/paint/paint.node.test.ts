@@ -47,7 +47,7 @@ test('gradients run at their angle, from a point, or from a rectangle', () => {
   expect(placed.defs).toContain('gradientTransform="matrix(30.0000 0.0000 0.0000 40.0000 10.0000 20.0000)"')
 
   const circle = buildGradientPaint({ stops, angleDeg: 0, path: 'circle' }, context)
-  expect(circle.defs).toContain('cx="0.5000" cy="0.5000" r="0.5000"')
+  expect(circle.defs).toContain('cx="0.5000" cy="0.5000" r="0.7071"')
 
   const corner = { left: 0, top: 0, right: 1, bottom: 1 }
   const sides = (focus?: typeof corner) =>

@@ -2,7 +2,7 @@ import type { PresentationHandle, ShapeHandle } from '../../model/deck/handles'
 import { getShape3d, type Shape3d } from '../../model/shape/shape-3d'
 import { buildEffectFilter, renderReflection } from '../effects'
 import { nextDefId } from '../render-state'
-import { attr } from '../svg-output'
+import { attr, emuPerPx } from '../svg-output'
 
 /** Gives a drawn picture its bevel, camera rotation, shadows and reflection. */
 export function applyPicture3d(
@@ -19,7 +19,11 @@ export function applyPicture3d(
   let mirrored = `<use${attr('href', `#${pictureId}`)}/>`
 
   const bevel = pictureBevelFilter(shape3d)
-  const rotation = cameraRotationMatrix(shape3d, (box.x + box.w / 2) / 9525, (box.y + box.h / 2) / 9525)
+  const rotation = cameraRotationMatrix(
+    shape3d,
+    (box.x + box.w / 2) / emuPerPx,
+    (box.y + box.h / 2) / emuPerPx,
+  )
   const turned = (content: string) => (rotation ? `<g${attr('transform', rotation)}>${content}</g>` : content)
   mirrored = turned(mirrored)
   const reflection = renderReflection(presentation, shape, mirrored, box)
@@ -44,8 +48,8 @@ export function applyPicture3d(
 function pictureBevelFilter(shape3d: Shape3d | null): string | null {
   const bevel = shape3d?.bevelTop
   if (!bevel) return null
-  const width = (bevel.widthEmu ?? 76200) / 9525
-  const height = (bevel.heightEmu ?? 76200) / 9525
+  const width = (bevel.widthEmu ?? 76200) / emuPerPx
+  const height = (bevel.heightEmu ?? 76200) / emuPerPx
   if (!(width > 0 && height > 0)) return null
   const scale = attr('surfaceScale', Math.min(10, Math.max(1, (height / width) * 6)).toFixed(2))
   const light = '<feDistantLight azimuth="225" elevation="45"/>'

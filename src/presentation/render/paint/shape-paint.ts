@@ -21,7 +21,7 @@ import {
 } from '../../model/shape/lines'
 import { getTransformEffective, type ShapeBounds } from '../../model/shape/shapes'
 import { nextDefId } from '../render-state'
-import { attr, presetDashArrays } from '../svg-output'
+import { attr, emuPerPx, presetDashArrays } from '../svg-output'
 import { resolvePaintColor } from './colors'
 import { buildGradientPaint, gradientCounterRotation } from './gradient'
 import { buildPatternPaint } from './pattern'
@@ -73,7 +73,7 @@ export function resolveShapePaint(
   const width = ('widthEmu' in line && line.widthEmu) || defaultLineEmu
   const opacity = getLineOpacity(shape, presentation)
   if (opacity !== null && opacity < 1) paint.strokeAttrs += attr('stroke-opacity', opacity.toFixed(3))
-  paint.strokeAttrs += dashAttribute(getLineDash(shape, presentation), width / 9525)
+  paint.strokeAttrs += dashAttribute(getLineDash(shape, presentation), width / emuPerPx)
   const cap = { rnd: 'round', sq: 'square', flat: 'butt', none: '' }[
     getLineCap(shape, presentation) ?? 'none'
   ]
@@ -214,10 +214,10 @@ function outlinePaint(line: LineStyle, { shape, presentation, context, box }: Su
     w > 0 && h > 0
       ? buildGradientPaint(spec, context, gradientCounterRotation(spec, shape, box))
       : buildGradientPaint(spec, context, '', {
-          x: (w > 0 ? x : x - width / 2) / 9525,
-          y: (h > 0 ? y : y - width / 2) / 9525,
-          w: Math.max(w, width) / 9525,
-          h: Math.max(h, width) / 9525,
+          x: (w > 0 ? x : x - width / 2) / emuPerPx,
+          y: (h > 0 ? y : y - width / 2) / emuPerPx,
+          w: Math.max(w, width) / emuPerPx,
+          h: Math.max(h, width) / emuPerPx,
         })
   return {
     stroke: server.fill,

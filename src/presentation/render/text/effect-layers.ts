@@ -1,12 +1,11 @@
 /** Shadows, glows, reflections and bevels: copies of a line's text, drawn through a filter or a mask. */
 
-import { attr, formatCoord } from '../svg-output'
+import { attr, emuPerPx, formatCoord } from '../svg-output'
 import type { TextPiece } from './records'
 import { effectiveSizePx } from './records'
 import type { LinePosition, LineSegment, NextEffectId } from './segments'
 import { effectLayerStyle, numbers, placedSegments, segmentTspan, textStart } from './segments'
 
-const emuPerPx = 9525
 const defaultOffsetEmu = 38100
 const defaultBlurEmu = 50800
 const hidden = ' aria-hidden="true" pointer-events="none"'

@@ -16,6 +16,7 @@ import {
 import { getCustomGeometry } from '../geometry/custom-geometry'
 import { getPresetGeometryForBox } from '../geometry/preset-geometry'
 import { type RenderContext, renderTextColor } from '../render-state'
+import { emuPerPx } from '../svg-output'
 import { measureLayoutHeight } from './layout'
 import { computeNumberLabels } from './numbering'
 import { prepareParagraphs } from './paragraphs'
@@ -86,11 +87,11 @@ export function prepareTextBody(
     vert,
     columns:
       vert === 'none' && body.columns && body.columns.count > 1
-        ? { count: body.columns.count, gapPx: (body.columns.gapEmu ?? 0) / 9525 }
+        ? { count: body.columns.count, gapPx: (body.columns.gapEmu ?? 0) / emuPerPx }
         : null,
   }
   if (input.autoFitScale === 1 && body.autoFitParams && getAutofit(shape) === 'normal') {
-    input.autoFitScale = fittingScale(input, (turned ? rect.w : rect.h) / 9525)
+    input.autoFitScale = fittingScale(input, (turned ? rect.w : rect.h) / emuPerPx)
   }
   return { input, body }
 }

@@ -4,7 +4,7 @@ import type { ThemeContext } from '../../model/color/theme'
 import type { RunFormat, TextOutline } from '../../model/text/run-format'
 import type { TextColumns } from '../../model/text/text-bodies'
 import { hexToRgbBytes, resolvePaintColor } from '../paint/colors'
-import { attr, emuToPx, escapeSvgAttr, escapeSvgText } from '../svg-output'
+import { attr, emuPerPx, emuToPx, escapeSvgAttr, escapeSvgText } from '../svg-output'
 import { createCanvasMeasurer } from './canvas-measurer'
 import { linkAttributes, renderPreparedText } from './emit'
 import { cssFontList, defaultCssFontList, plainCss } from './fonts'
@@ -14,7 +14,6 @@ import type { LayoutParagraph, ParagraphData, RunData, TextEffectKind, TextRende
 import { lineTurn } from './records'
 import { replaceSymbols } from './symbols'
 
-const emuPerPx = 9525
 const pxPerPt = 96 / 72
 
 /** CSS declarations; empty and absent ones are left out. */

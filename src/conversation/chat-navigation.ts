@@ -13,6 +13,7 @@ import { store } from '../shell/store'
 import { refreshSessions } from '../shell/sync/sessions'
 import { api } from '../shell/transport'
 import { tick } from './haptics'
+import { followEnd } from './reply-stream'
 
 const modeKey = 'nav-chat-mode'
 /** Farther from the end, the way back to it is offered. */
@@ -121,11 +122,9 @@ export function updateScrollDown(): void {
 
 function scrollDown(): void {
   const feed = shownFeed()
-  if (feed === $('messages')) {
-    store.chatFollowPaused = false
-    store.replyFollowing = true
-  }
-  feed?.scrollTo({ top: feed.scrollHeight, behavior: 'smooth' })
+  if (feed === $('messages')) followEnd()
+  const calm = document.documentElement.dataset.reduceMotion === 'true'
+  feed?.scrollTo({ top: feed.scrollHeight, behavior: calm ? 'instant' : 'smooth' })
 }
 
 /** The share client calls it after each sign of life of the host: a guest may have lost or gained rights. */

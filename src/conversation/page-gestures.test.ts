@@ -40,7 +40,7 @@ test('a flat swipe of some length opens and closes the drawer', async () => {
   ]
   for (const [across, along, acts] of cases) {
     const before = isOpen()
-    const finger = await app.press(before ? '#sidebar-history' : '#messages')
+    const finger = await app.press(before ? '#sidebar-history' : '.bubble')
     await finger.move(across / 2, along / 2)
     await finger.move(across / 2, along / 2)
     await finger.lift()

@@ -71,6 +71,7 @@ export function initTextSelection(): void {
   view.addEventListener('contextmenu', event => (selected || gesture) && event.preventDefault())
   view.addEventListener('scroll', () => handles?.update(), { capture: true, passive: true })
   addEventListener('resize', () => handles?.update())
+  document.addEventListener('pointerdown', () => cancelAnimationFrame(flingFrame), true)
   document.addEventListener('visibilitychange', () => document.hidden && clearChatSelection())
 }
 

@@ -56,6 +56,28 @@ test('a touch beside the selection only ends it', async () => {
   assert.equal(clicks, 0)
 })
 
+test('an end that is held at the edge scrolls on and takes the text with it', async () => {
+  const long = Array.from({ length: 60 }, (_, line) => `第 ${line} 行`).join('\n\n')
+  const app = await openApp(startHost({ sessions: [{ id: 's1', items: [{ text: long }] }] }), {
+    session: 's1',
+  })
+  const view = app.find('#messages')
+  await app.waitFor(() => view.scrollTop > 500, 'the end')
+  view.scrollTop = 300
+  const word = app.document.elementFromPoint(100, 400)!
+  const finger = await app.press(word)
+  const handle = await app.waitFor(() => app.document.querySelector('[data-side=end].selection-handle'))
+  await finger.lift()
+
+  const held = await app.press(handle)
+  await held.move(0, view.getBoundingClientRect().bottom - handle.getBoundingClientRect().top)
+  const { length } = String(app.document.getSelection())
+  await app.waitFor(() => view.scrollTop > 360, 'the list to scroll')
+  await held.lift()
+
+  assert.isAbove(String(app.document.getSelection()).length, length)
+})
+
 test('a word is the letters, digits and underlines around a character', () => {
   const cases: [text: string, offset: number, word: string][] = [
     ['let retry_count2 = 1', 8, 'retry_count2'],

@@ -165,7 +165,7 @@ function createHandle(end: SelectionEnd): HTMLButtonElement {
 }
 
 /** How deep a place lies in the zone at either edge: from -1 at the first one to 1 at the last one. */
-export function edgeDepth(at: number, first: number, last: number, edge: number): number {
+function edgeDepth(at: number, first: number, last: number, edge: number): number {
   if (at < first + edge) return -Math.min(1, (first + edge - at) / edge)
   if (at > last - edge) return Math.min(1, (at - last + edge) / edge)
   return 0

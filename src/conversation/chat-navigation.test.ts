@@ -2,16 +2,13 @@ import { assert, test } from 'vitest'
 import { startHost } from '../../practice/host'
 import { openApp } from '../../practice/open-app'
 
-test('a long press on the chat button chooses what it opens, and opens nothing on another page', async () => {
+test('the chat button opens the sessions while there is no room for group chats', async () => {
   const app = await openApp(startHost({ sessions: [{ id: 's1' }] }))
-  const finger = await app.press('#nav-chat')
-  await finger.move(6, 6)
-  await app.waitFor(() => app.text('#nav-chat') === '群聊')
-  await finger.lift()
-  assert.equal(app.find('#app').dataset.view, 'home')
-
+  app.window.localStorage.setItem('nav-chat-mode', 'groups')
   await app.reload()
-  assert.equal(app.text('#nav-chat'), '群聊')
+  assert.equal(app.text('#nav-chat'), '会话')
+  await app.tap('#nav-chat')
+  await app.waitFor(() => app.find('#app').dataset.view === 'chat')
 })
 
 test('a session gets the name that was typed, and a refused one can be mended', async () => {

@@ -29,25 +29,28 @@ export function initChatNavigation(): void {
   renderChatNavigation()
 
   const button = $('nav-chat')
-  button.title = '长按切换会话 / 群聊入口'
   button.addEventListener('click', openChatNavigation)
   button.addEventListener('contextmenu', event => event.preventDefault())
   button.addEventListener('pointerdown', event => {
-    if (event.button === 0) startHold(event, switchChatMode, { time: 550, reach: 10 })
+    if (event.button === 0 && hooks.openPreferredGroupChat)
+      startHold(event, switchChatMode, { time: 550, reach: 10 })
   })
   $('session-title').addEventListener('click', renameCurrentSession)
   $('scroll-down').addEventListener('click', scrollDown)
 }
 
 function chatMode(): ChatMode {
-  return readText(modeKey) === 'groups' ? 'groups' : 'sessions'
+  return hooks.openPreferredGroupChat && readText(modeKey) === 'groups' ? 'groups' : 'sessions'
 }
 
 function renderChatNavigation(): void {
   const groups = chatMode() === 'groups'
   const label = groups ? '群聊' : '会话'
   render(html`${icon(groups ? 'users' : 'messages-square')}<span>${label}</span>`, $('nav-chat-face'))
-  $('nav-chat').ariaLabel = label
+  update($('nav-chat'), {
+    ariaLabel: label,
+    title: hooks.openPreferredGroupChat ? '长按切换会话 / 群聊入口' : '',
+  })
 }
 
 /** The drawer shows the other kind of chats: the button opens them from now on. */
@@ -64,8 +67,8 @@ function switchChatMode(): void {
 
 async function openChatNavigation(): Promise<void> {
   try {
-    if (chatMode() === 'groups' && hooks.openPreferredGroupChat) {
-      await hooks.openPreferredGroupChat()
+    if (chatMode() === 'groups') {
+      await hooks.openPreferredGroupChat?.()
       return
     }
     hooks.setChatSidebarMode?.('sessions')

@@ -1,7 +1,6 @@
 import { getAttr, type XmlElement } from './package/xml-tree'
 
 export const emuPerInch = 914400
-export const roundEmu = (emu: number) => Math.round(emu)
 
 export interface RectFractions {
   left: number
@@ -81,7 +80,7 @@ export function readTileOffset(tile: XmlElement, name: string): number {
   const match = /^([+-]?(?:\d+(?:\.\d*)?|\.\d+))(mm|cm|in|pt|pc|pi)?$/.exec(
     (getAttr(tile, name) ?? '0').trim(),
   )
-  return match ? roundEmu(Number(match[1]) * emuPerUnit.get(match[2] ?? '')!) : 0
+  return match ? Math.round(Number(match[1]) * emuPerUnit.get(match[2] ?? '')!) : 0
 }
 
 const tileAlignments = ['t', 'tr', 'l', 'ctr', 'r', 'bl', 'b', 'br'] as const

@@ -20,7 +20,7 @@ export function fallbackBox(
 }
 
 /** A label in the middle of a box given in EMU. */
-export function fallbackLabel(x: number, y: number, w: number, h: number, label: string): string {
+function fallbackLabel(x: number, y: number, w: number, h: number, label: string): string {
   const text = escapeSvgAttr(label)
   const centre = attr('x', emuToPx(x + w / 2)) + attr('y', emuToPx(y + h / 2))
   return (

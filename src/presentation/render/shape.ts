@@ -61,7 +61,7 @@ export function renderShapeWithLink(
   return context.ownShapes ? `<g${attr('data-pptx-shape-id', getShapeId(shape))}>${markup}</g>` : markup
 }
 
-export function renderShape(
+function renderShape(
   shape: ShapeHandle,
   presentation: PresentationHandle,
   theme: ThemeContext | null,

@@ -6,7 +6,7 @@ import { getSlides } from '../deck/presentation'
 import { Namespaces } from '../package/namespaces'
 import { parseXml } from '../package/xml-parser'
 import { readColorAlpha, readColorTransforms, resolveColor } from './colors'
-import { getColorMap, getDefaultTextColor, getThemeContext } from './theme'
+import { getDefaultTextColor, getThemeContext } from './theme'
 
 const parse = (markup: string) => parseXml(markup.replace(/^<(\w+)/, `<$1 xmlns="${Namespaces.dml}"`)).root
 
@@ -68,7 +68,9 @@ test('a slide draws everything under its own colour map', () => {
     ],
   })
   const slides = getSlides(presentation)
-  const maps = slides.map(slide => ['bg1', 'tx1', 'tx2'].map(slot => getColorMap(slide).get(slot)))
+  const maps = slides.map(slide =>
+    ['bg1', 'tx1', 'tx2'].map(slot => getThemeContext(slide).colorMap.get(slot)),
+  )
   assert.deepEqual(maps, [
     ['dk1', 'lt1', 'accent2'],
     ['dk1', 'lt1', 'accent2'],
@@ -77,6 +79,10 @@ test('a slide draws everything under its own colour map', () => {
   assert.equal(getDefaultTextColor(slides[2]!), '#4472C4')
   for (const slide of slides) {
     const [decoration] = getLayoutDecorationShapes(presentation, getSlideLayout(slide)!)
-    assert.equal(getColorMap(decoration!.slide), getColorMap(slide), 'also the decoration of its layout')
+    assert.equal(
+      getThemeContext(decoration!.slide),
+      getThemeContext(slide),
+      'also the decoration of its layout',
+    )
   }
 })

@@ -57,10 +57,6 @@ export function getThemeContext(handle: SlideHandle | LayoutHandle): SlideThemeC
   return found
 }
 
-export function getColorMap(handle: SlideHandle | LayoutHandle): ColorMap {
-  return getThemeContext(handle).colorMap
-}
-
 /** The colour of text that states none. */
 export function getDefaultTextColor(handle: SlideHandle | LayoutHandle): string | null {
   const { theme, colorMap } = getThemeContext(handle)

@@ -7,23 +7,10 @@ type Inherited = ReadonlyMap<string, string>
 const defaultDeclaration: XmlDeclaration = { version: '1.0', encoding: 'UTF-8', standalone: 'yes' }
 
 /** Writes a whole part; namespaces that a built tree has not declared are declared where they are first used. */
-export function serializeDocument(
-  document: XmlDocument,
-  { standaloneDeclaration = true }: { standaloneDeclaration?: boolean } = {},
-): string {
-  const { decl, prolog, root, epilog } = document
-  const declaration = decl ?? (standaloneDeclaration ? defaultDeclaration : null)
-  return [
-    declaration ? writeDeclaration(declaration) : '',
-    ...prolog.map(node => writeNode(node, null)),
-    writeElement(root, new Map([['xml', Namespaces.xml]])),
-    ...epilog.map(node => writeNode(node, null)),
-  ].join('')
-}
-
-/** Writes one element with only those namespace declarations that it carries itself. */
-export function serializeElement(element: XmlElement): string {
-  return writeElement(element, null)
+export function serializeDocument({ decl, prolog, root, epilog }: XmlDocument): string {
+  const known = new Map([['xml', Namespaces.xml]])
+  const nodes = [...prolog, root, ...epilog].map(node => writeNode(node, known))
+  return writeDeclaration(decl ?? defaultDeclaration) + nodes.join('')
 }
 
 function writeDeclaration({ version, encoding, standalone }: XmlDeclaration): string {
@@ -37,10 +24,10 @@ function writeDeclaration({ version, encoding, standalone }: XmlDeclaration): st
 
 const qualified = (name: QName) => (name.prefix ? `${name.prefix}:${name.localName}` : name.localName)
 
-function writeElement(element: XmlElement, inherited: Inherited | null): string {
+function writeElement(element: XmlElement, inherited: Inherited): string {
   const { name, attrs, prefixDecls, children } = element
-  const declared = new Map([...prefixDecls, ...(inherited ? missingBindings(element, inherited) : [])])
-  const inner = inherited && declared.size ? new Map([...inherited, ...declared]) : inherited
+  const declared = new Map([...prefixDecls, ...missingBindings(element, inherited)])
+  const inner = declared.size ? new Map([...inherited, ...declared]) : inherited
   const declarations = [...declared].map(
     ([prefix, uri]) => ` xmlns${prefix && `:${prefix}`}="${escapeAttributeValue(uri)}"`,
   )
@@ -66,7 +53,7 @@ function missingBindings(element: XmlElement, inherited: Inherited): Map<string,
   return missing
 }
 
-function writeNode(node: XmlNode, inherited: Inherited | null): string {
+function writeNode(node: XmlNode, inherited: Inherited): string {
   switch (node.kind) {
     case 'element':
       return writeElement(node, inherited)

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'vitest'
 import { parseXml, XmlParseError } from './xml-parser'
-import { serializeDocument, serializeElement } from './xml-serializer'
+import { serializeDocument } from './xml-serializer'
 import { elementText, findChild, getAttr, makeElement, qname } from './xml-tree'
 
 test('names are found by namespace, whatever prefix the file uses', () => {
@@ -16,14 +16,14 @@ test('names are found by namespace, whatever prefix the file uses', () => {
 })
 
 test('references and line ends become text, and only the predefined entities exist', () => {
-  const { root } = parseXml('\uFEFF<r a="&quot;&#x41zz;\t">a\r\nb&#13;&amp;<![CDATA[<&amp;]]></r>')
+  const text = '<r a="&quot;A&#9;">a\nb&#13;&amp;<![CDATA[<&amp;]]></r>'
+  const document = parseXml(
+    '\uFEFF<?xml version="1.0"?><r a="&quot;&#x41zz;\t">a\r\nb&#13;&amp;<![CDATA[<&amp;]]></r>',
+  )
+  const { root } = document
   assert.equal(getAttr(root, 'a'), '"A\t')
   assert.equal(elementText(root), 'a\nb\r&<&amp;')
-  assert.equal(
-    serializeElement(root),
-    '<r a="&quot;A&#9;">a\nb&#13;&amp;<![CDATA[<&amp;]]></r>',
-    'what is read is written back',
-  )
+  assert.equal(serializeDocument(document), `<?xml version="1.0"?>${text}`, 'what is read is written back')
 })
 
 test('malformed text is refused with the place of the fault', () => {
@@ -66,8 +66,9 @@ test('a built tree gets the namespaces it needs, and no text that XML forbids', 
   const document = { kind: 'document' as const, decl: null, prolog: [], root, epilog: [] }
   const declaration = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>'
   assert.equal(serializeDocument(document), `${declaration}<p:a xmlns:p="urn:p"><p:b/></p:a>`)
+  root.children.push({ kind: 'text', data: 'a\u0001' })
   assert.throws(
-    () => serializeElement(makeElement(name('a'), { children: [{ kind: 'text', data: 'a\u0001' }] })),
+    () => serializeDocument(document),
     /XML-illegal control character U\+0001 in text; strip control characters before authoring/,
   )
 })

@@ -52,7 +52,7 @@ export interface Reflection extends EffectOffset, EffectCopy {
   rotateWithShape?: boolean
 }
 
-export interface Softening {
+interface Softening {
   kind: 'softEdge' | 'blur'
   radiusEmu: number
 }

@@ -29,12 +29,12 @@ const lineCaps = ['rnd', 'sq', 'flat'] as const
 const lineCompounds = ['sng', 'dbl', 'thickThin', 'thinThick', 'tri'] as const
 const lineJoins = ['round', 'bevel', 'miter'] as const
 
-export type LineEndSize = (typeof endSizes)[number]
-export type LineCap = (typeof lineCaps)[number]
-export type LineCompound = (typeof lineCompounds)[number]
-export type LineJoin = (typeof lineJoins)[number]
+type LineEndSize = (typeof endSizes)[number]
+type LineCap = (typeof lineCaps)[number]
+type LineCompound = (typeof lineCompounds)[number]
+type LineJoin = (typeof lineJoins)[number]
 
-export interface LineEnd {
+interface LineEnd {
   /** As the file has it: "none", "triangle", "stealth", "diamond", "oval" or "arrow". */
   type: string
   width?: LineEndSize

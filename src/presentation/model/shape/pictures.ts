@@ -28,7 +28,6 @@ import {
   readTileAlignment,
   readTileFlip,
   readTileOffset,
-  roundEmu,
   type TileAlignment,
   type TileFlip,
 } from '../values'
@@ -119,8 +118,8 @@ export function pictureSizeFromDpi(fill: XmlElement, bytes: Uint8Array): Natural
   const stated = Number(getAttr(fill, 'dpi'))
   const density = stated > 0 ? { x: stated, y: stated } : (readImageDensity(bytes) ?? { x: 96, y: 96 })
   return {
-    width: roundEmu((pixels.width / density.x) * emuPerInch),
-    height: roundEmu((pixels.height / density.y) * emuPerInch),
+    width: Math.round((pixels.width / density.x) * emuPerInch),
+    height: Math.round((pixels.height / density.y) * emuPerInch),
   }
 }
 

@@ -10,13 +10,13 @@ import {
   materialPresets,
 } from '../vocabularies'
 
-export interface Rotation3d {
+interface Rotation3d {
   latitudeDeg: number
   longitudeDeg: number
   revolutionDeg: number
 }
 
-export interface Scene3d {
+interface Scene3d {
   /** The name of a preset. */
   camera: string
   cameraRotation?: Rotation3d
@@ -24,7 +24,7 @@ export interface Scene3d {
   lightRig: { type: string; direction: string; rotation?: Rotation3d }
 }
 
-export interface Bevel {
+interface Bevel {
   preset?: string
   widthEmu?: number
   heightEmu?: number

@@ -30,7 +30,7 @@ export interface ShapeBounds {
   h: number
 }
 
-export interface GroupTransform {
+interface GroupTransform {
   /** Where the group lies. */
   outer: ShapeBounds
   /** The part of its members' own space that is shown there. */

@@ -83,7 +83,7 @@ export function getStyleEffectRef(shape: ShapeHandle, element?: XmlElement): Xml
 }
 
 /** What a shape's style says of its text: theme fonts such as "+mn-lt", and a colour. */
-export interface StyleFontRef {
+interface StyleFontRef {
   font?: string
   fontEastAsian?: string
   fontComplexScript?: string

@@ -27,7 +27,7 @@ import { getBuiltinTableStyle } from './builtin-table-styles'
 import { getCellSpan, getTableElement, getTableGrid, getTableStyleId } from './tables'
 
 /** `color` is #RRGGBB and belongs to "solid". */
-export interface TableFill {
+interface TableFill {
   kind: 'inherit' | 'none' | 'solid' | 'gradient' | 'pattern' | 'image'
   color?: string
 }
@@ -39,7 +39,7 @@ export interface BorderLine {
   dash: string | null
 }
 
-export type BorderSide = 'left' | 'right' | 'top' | 'bottom' | 'tlToBr' | 'blToTr'
+type BorderSide = 'left' | 'right' | 'top' | 'bottom' | 'tlToBr' | 'blToTr'
 
 export interface TableCellStyle {
   fill: TableFill
@@ -53,7 +53,7 @@ export interface TableBackground {
   gradient?: GradientSpec
 }
 
-export type CellEntry = RunEntry & { clickAction?: ClickAction; tooltip?: string }
+type CellEntry = RunEntry & { clickAction?: ClickAction; tooltip?: string }
 
 export interface CellParagraph {
   elements: CellEntry[]

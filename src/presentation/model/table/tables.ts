@@ -10,7 +10,7 @@ import {
 } from '../text/text-bodies'
 import { isTrue, parseIntOrNull } from '../values'
 
-export interface CellSpan {
+interface CellSpan {
   gridSpan: number
   rowSpan: number
   /** The cell only continues the one to its left, or above it. */
@@ -18,7 +18,7 @@ export interface CellSpan {
   vMerge: boolean
 }
 
-export interface TableGrid {
+interface TableGrid {
   rows: number
   cols: number
 }

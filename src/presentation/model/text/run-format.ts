@@ -58,8 +58,8 @@ export interface RunFormat {
 }
 
 export type TextFill = TextGradient | TextPattern | { kind: 'none' } | { kind: 'image'; bytes?: Uint8Array }
-export type TextGradient = { kind: 'gradient' } & GradientSpec
-export type TextPattern = { kind: 'pattern' } & PatternSpec
+type TextGradient = { kind: 'gradient' } & GradientSpec
+type TextPattern = { kind: 'pattern' } & PatternSpec
 
 export interface TextOutline {
   widthEmu?: number

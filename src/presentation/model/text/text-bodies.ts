@@ -85,12 +85,12 @@ type TextPart = 'lstStyle' | 'pPr' | 'endParaRPr'
 export const partOf = (element: XmlElement, name: TextPart) => listOf(element, name)[0] ?? null
 
 /** Run, field or line break. */
-export type TextItem = 'r' | 'fld' | 'br'
+type TextItem = 'r' | 'fld' | 'br'
 
 export const getParagraphs = (body: XmlElement) => listOf(body, 'p')
-export const getRuns = (paragraph: XmlElement) => listOf(paragraph, 'r')
+const getRuns = (paragraph: XmlElement) => listOf(paragraph, 'r')
 
-export function getParagraph(holder: TextHolder, index: number): XmlElement {
+function getParagraph(holder: TextHolder, index: number): XmlElement {
   return paragraphAt(getTextBodyOf(holder), index)
 }
 
@@ -101,7 +101,7 @@ export function paragraphAt(body: XmlElement, index: number): XmlElement {
   return paragraph
 }
 
-export function getRun(holder: TextHolder, index: number, run: number): XmlElement {
+function getRun(holder: TextHolder, index: number, run: number): XmlElement {
   return itemAt(getParagraph(holder, index), index, 'r', run)
 }
 

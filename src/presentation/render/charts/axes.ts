@@ -11,11 +11,11 @@ import {
   rotation,
   textLook,
 } from './frame'
-import type { ChartTextStyle, DisplayUnit, LabelAlign, PointList, TickMark } from './model'
+import type { ChartModel, ChartTextStyle, DisplayUnit, LabelAlign, PointList, TickMark } from './model'
 import { formatChartNumber } from './number-format'
-import { niceTicks, tickValues, valueToX, valueToY } from './scale'
+import { computeValueRange, niceTicks, tickValues, type ValueRange, valueToX, valueToY } from './scale'
 
-export interface ValueAxisSpec {
+interface ValueAxisSpec {
   /** Vertical: the values run up the plot. */
   orientation: 'vertical' | 'horizontal'
   side?: 'left' | 'right'
@@ -39,7 +39,7 @@ export interface ValueAxisSpec {
   labelStyle?: ChartTextStyle
 }
 
-export interface CategoryAxisSpec {
+interface CategoryAxisSpec {
   orientation: 'vertical' | 'horizontal'
   labels: PointList<string>
   count: number
@@ -76,6 +76,34 @@ interface Edge {
   vertical: boolean
   at: number
   outward: 1 | -1
+}
+
+/** Draws the value axis of a chart with categories, as its author set it up. */
+export function drawModelValueAxis(
+  frame: ChartFrame,
+  model: ChartModel,
+  { min, max, step }: ValueRange = computeValueRange(model),
+): string {
+  return drawValueAxis(frame, {
+    orientation: model.kind === 'bar' ? 'horizontal' : 'vertical',
+    min,
+    max,
+    percent: model.grouping === 'percentStacked',
+    majorUnit: model.valueAxis?.majorUnit ?? step,
+    minorUnit: model.valueAxis?.minorUnit,
+    numberFormat: model.valueAxis?.numberFormat,
+    displayUnits: model.valueAxis?.displayUnits,
+    majorGridlines: model.valueAxisMajorGridlines,
+    majorGridlineColor: model.valueAxisMajorGridlineColor,
+    minorGridlines: model.valueAxisMinorGridlines,
+    minorGridlineColor: model.valueAxisMinorGridlineColor,
+    minorGridlineWidthEmu: model.valueAxisMinorGridlineWidthEmu,
+    lineHidden: model.valueAxisLineHidden,
+    lineColor: model.valueAxisLineColor,
+    majorTickMark: model.valueAxisMajorTickMark,
+    labelRotationDeg: model.valueAxisLabelRotationDeg,
+    labelStyle: model.valueAxisLabelStyle,
+  })
 }
 
 /** Draws a value axis with its gridlines, ticks and labels. */

@@ -2,7 +2,7 @@ import type { ThemeColors } from '../../model/color/theme'
 import type { ShapeHandle } from '../../model/deck/handles'
 import { getShapeFlips } from '../../model/shape/shapes'
 import { emuPerPx } from '../svg-output'
-import { drawCategoryAxis, drawValueAxis } from './axes'
+import { drawCategoryAxis, drawModelValueAxis } from './axes'
 import { drawBarChart } from './bars'
 import { drawCombinedChart, isCombined } from './combined'
 import {
@@ -23,7 +23,6 @@ import { type AxisTitle, axisTitles, type ChartKind, type ChartModel, categoryCo
 import { drawPieChart } from './pie'
 import { drawRadarChart } from './radar'
 import { getFrameChart } from './reader'
-import { computeValueRange } from './scale'
 import { drawBubbleChart, drawScatterChart } from './scatter'
 
 /** Each point of a chart is drawn several times over; more of them than this no slide can show. */
@@ -152,30 +151,6 @@ function drawSeries(frame: ChartFrame, model: ChartModel & { kind: DrawnKind }, 
     case 'radar':
       return drawRadarChart(frame, model, palette)
   }
-}
-
-function drawModelValueAxis(frame: ChartFrame, model: ChartModel): string {
-  const { min, max, step } = computeValueRange(model)
-  return drawValueAxis(frame, {
-    orientation: model.kind === 'bar' ? 'horizontal' : 'vertical',
-    min,
-    max,
-    percent: model.grouping === 'percentStacked',
-    majorUnit: model.valueAxis?.majorUnit ?? step,
-    minorUnit: model.valueAxis?.minorUnit,
-    numberFormat: model.valueAxis?.numberFormat,
-    displayUnits: model.valueAxis?.displayUnits,
-    majorGridlines: model.valueAxisMajorGridlines,
-    majorGridlineColor: model.valueAxisMajorGridlineColor,
-    minorGridlines: model.valueAxisMinorGridlines,
-    minorGridlineColor: model.valueAxisMinorGridlineColor,
-    minorGridlineWidthEmu: model.valueAxisMinorGridlineWidthEmu,
-    lineHidden: model.valueAxisLineHidden,
-    lineColor: model.valueAxisLineColor,
-    majorTickMark: model.valueAxisMajorTickMark,
-    labelRotationDeg: model.valueAxisLabelRotationDeg,
-    labelStyle: model.valueAxisLabelStyle,
-  })
 }
 
 function drawModelCategoryAxis(frame: ChartFrame, model: ChartModel): string {

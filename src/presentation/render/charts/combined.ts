@@ -1,4 +1,4 @@
-import { drawValueAxis } from './axes'
+import { drawModelValueAxis, drawValueAxis } from './axes'
 import { drawBarChart } from './bars'
 import { type ChartFrame, seriesColor } from './frame'
 import { drawLineChart } from './lines'
@@ -23,24 +23,7 @@ export function drawCombinedChart(frame: ChartFrame, model: ChartModel, palette:
   const secondaryRange = computeValueRange({ ...model, series: secondary, valueAxis: undefined })
 
   let axes = ''
-  if (!model.valueAxisHidden) {
-    axes += drawValueAxis(frame, {
-      orientation: 'vertical',
-      min: primaryRange.min,
-      max: primaryRange.max,
-      majorUnit: model.valueAxis?.majorUnit ?? primaryRange.step,
-      minorUnit: model.valueAxis?.minorUnit,
-      numberFormat: model.valueAxis?.numberFormat,
-      majorGridlines: model.valueAxisMajorGridlines,
-      minorGridlines: model.valueAxisMinorGridlines,
-      minorGridlineColor: model.valueAxisMinorGridlineColor,
-      minorGridlineWidthEmu: model.valueAxisMinorGridlineWidthEmu,
-      lineHidden: model.valueAxisLineHidden,
-      lineColor: model.valueAxisLineColor,
-      majorTickMark: model.valueAxisMajorTickMark,
-      labelStyle: model.valueAxisLabelStyle,
-    })
-  }
+  if (!model.valueAxisHidden) axes += drawModelValueAxis(frame, model, primaryRange)
   if (secondary.length) {
     axes += drawValueAxis(frame, {
       orientation: 'vertical',

@@ -108,7 +108,7 @@ export function rotation(degrees: number | undefined, x: number, y: number): str
   return degrees ? `rotate(${degrees} ${formatPx(x)} ${formatPx(y)})` : undefined
 }
 
-export function chartFontSize(points: number): string {
+function chartFontSize(points: number): string {
   return pointsToPx(points).toFixed(1)
 }
 

@@ -59,7 +59,7 @@ export const displayUnitNames = [
 
 export type TickMark = (typeof tickMarks)[number]
 export type LabelAlign = (typeof labelAligns)[number]
-export type LegendPosition = (typeof legendPositions)[number]
+type LegendPosition = (typeof legendPositions)[number]
 export type DataLabelPosition = (typeof dataLabelPositions)[number]
 export type MarkerSymbol = (typeof markerSymbols)[number]
 export type DisplayUnit = (typeof displayUnitNames)[number]

@@ -95,7 +95,7 @@ export function presentOrAbsent<T extends object>(record: T): T | undefined {
   return Object.keys(filled).length ? filled : undefined
 }
 
-export function solidColor(element: MaybeElement): string | undefined {
+function solidColor(element: MaybeElement): string | undefined {
   const value = attribute(findDmlChild(findDmlChild(element, 'solidFill'), 'srgbClr'), 'val')
   return value === undefined ? undefined : `#${value.toUpperCase()}`
 }

@@ -60,7 +60,7 @@ function extentOfSums(model: ChartModel) {
 }
 
 /** 1, 2 or 5 times a power of ten, so that `range` takes about `target` steps. */
-export function niceStep(range: number, target = 5): number {
+function niceStep(range: number, target = 5): number {
   if (range <= 0) return 1
   const raw = range / target
   const magnitude = 10 ** Math.floor(Math.log10(raw))

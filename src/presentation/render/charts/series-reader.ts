@@ -32,7 +32,7 @@ import {
   shapeLine,
 } from './reader-fields'
 
-export interface SeriesContext {
+interface SeriesContext {
   /** The kind of the series' own group, and that of the chart. */
   kind: ChartKind
   chartKind: ChartKind

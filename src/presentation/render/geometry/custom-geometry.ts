@@ -64,7 +64,7 @@ export function readCustomGeometry(custGeom: XmlElement, w: number, h: number): 
   }
 }
 
-export function readGuideList(list: XmlElement | null, guides: GuideMap): void {
+function readGuideList(list: XmlElement | null, guides: GuideMap): void {
   for (const guide of findDmlChildren(list, 'gd')) {
     const name = getAttr(guide, 'name')
     const formula = getAttr(guide, 'fmla')
@@ -72,14 +72,14 @@ export function readGuideList(list: XmlElement | null, guides: GuideMap): void {
   }
 }
 
-export function readGeometryTextRect(rect: XmlElement | null, guides: GuideMap): TextRect | null {
+function readGeometryTextRect(rect: XmlElement | null, guides: GuideMap): TextRect | null {
   if (!rect) return null
   const side = (name: string) => resolveGuideOperand(getAttr(rect, name) ?? '0', guides)
   const [l, t, r, b] = [side('l'), side('t'), side('r'), side('b')]
   return r > l && b > t ? { l, t, r, b } : null
 }
 
-export function readGeometryPath(path: XmlElement, guides: GuideMap): GeometryPath {
+function readGeometryPath(path: XmlElement, guides: GuideMap): GeometryPath {
   const fill = getAttr(path, 'fill') ?? 'norm'
   const stroke = getAttr(path, 'stroke')
   return {
@@ -115,7 +115,7 @@ function readCommand(command: XmlElement, guides: GuideMap): PathCommand | null 
   }
 }
 
-export function readCommandPoint(command: XmlElement, guides: GuideMap): Point {
+function readCommandPoint(command: XmlElement, guides: GuideMap): Point {
   const point = findDmlChild(command, 'pt')
   if (!point) throw new GeometryError(`<a:${command.name.localName}> missing <a:pt>`)
   return readGuidePoint(point, guides)
@@ -127,13 +127,13 @@ function readCommandPoints(command: XmlElement, count: number, guides: GuideMap)
   return points.slice(0, count).map(point => readGuidePoint(point, guides))
 }
 
-export function readGuidePoint(point: XmlElement, guides: GuideMap): Point {
+function readGuidePoint(point: XmlElement, guides: GuideMap): Point {
   return {
     x: resolveGuideOperand(getAttr(point, 'x') ?? '0', guides),
     y: resolveGuideOperand(getAttr(point, 'y') ?? '0', guides),
   }
 }
 
-export function isPathFillMode(text: string): text is PathFillMode {
+function isPathFillMode(text: string): text is PathFillMode {
   return pathFillModes.some(mode => mode === text)
 }

@@ -3,7 +3,7 @@ import { angleToRadians } from './guides'
 import type { Geometry, GeometryPath, PathFillMode, Point } from './records'
 
 /** One cubic piece of an arc. It begins where the one before it ends. */
-export interface BezierSegment {
+interface BezierSegment {
   c1x: number
   c1y: number
   c2x: number

@@ -38,23 +38,14 @@ const presetShapeTable = new Map(Object.entries(presetShapes as unknown as Recor
 /** The outline of a preset shape for a box in EMU, or null for a name that the standard doesn't know. */
 export function getPresetGeometryForBox(
   name: string,
-  box: { w: number; h: number },
+  { w, h }: { w: number; h: number },
   adjustValues: AdjustValues = {},
-): Geometry | null {
-  return instantiatePreset(name, box.w, box.h, adjustValues)
-}
-
-export function instantiatePreset(
-  name: string,
-  w: number,
-  h: number,
-  overrides: AdjustValues = {},
 ): Geometry | null {
   const preset = presetShapeTable.get(name)
   if (!preset) return null
   const guides = builtinGuides(w, h)
   for (const [adjust, formula] of preset.av) {
-    const own = Object.hasOwn(overrides, adjust) ? overrides[adjust] : undefined
+    const own = Object.hasOwn(adjustValues, adjust) ? adjustValues[adjust] : undefined
     guides.set(adjust, own ?? evaluateGuide(formula, guides))
   }
   for (const [guide, formula] of preset.gd) guides.set(guide, evaluateGuide(formula, guides))
@@ -72,7 +63,7 @@ export function instantiatePreset(
   }
 }
 
-export function expandPresetCommand(command: PresetCommand, guides: GuideMap): PathCommand {
+function expandPresetCommand(command: PresetCommand, guides: GuideMap): PathCommand {
   const [letter = '', ...operands] = command
   const needed = operandCounts.get(letter)
   if (needed === undefined) throw new GeometryError(`unknown preset command: ${letter}`)

@@ -111,7 +111,7 @@ function sketchPath(
 }
 
 /** Mulberry32: numbers in [0, 1) that only depend on the seed. */
-export function createSketchRandom(seed: number): () => number {
+function createSketchRandom(seed: number): () => number {
   let state = seed >>> 0
   return () => {
     state = (state + 0x6d2b79f5) >>> 0

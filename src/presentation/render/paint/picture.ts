@@ -34,7 +34,7 @@ interface Box {
 }
 
 /** What a picture, or a shape filled with an image, is drawn from. Lengths in EMU. */
-export interface PictureInput {
+interface PictureInput {
   presentation: PresentationHandle
   shape: ShapeHandle
   box: Box

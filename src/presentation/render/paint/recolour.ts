@@ -4,7 +4,7 @@ import { attr } from '../svg-output'
 import { hexToRgbBytes } from './colors'
 
 /** How the colours of an image are changed, in this order. */
-export interface Recolouring {
+interface Recolouring {
   /** From -1 to 1, as the contrast. */
   brightness?: number | null
   contrast?: number | null

@@ -56,7 +56,8 @@ async function open(sid: string): Promise<void> {
   }
 }
 
-function emptyNote(): string {
+/** Why there is no session to show. */
+export function emptyNote(): string {
   const { navigationFailure: failure, navigationReady, paired } = store
   if (failure?.profile === activeServerProfile) {
     return failure.retryable ? '连接暂时中断，正在自动重连…' : '会话列表暂未加载，请检查服务器连接'

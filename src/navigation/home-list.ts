@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { emptyNote } from '../conversation/recent-sessions'
 import { errorText } from '../shell/errors'
 import { $, update } from '../shell/frame/elements'
 import type { IconName } from '../shell/frame/icons'
@@ -42,7 +43,9 @@ function lastChange({ updated, created }: SessionState): number {
 }
 
 function emptyList() {
-  if (store.paired) return html`<p class="note">暂无符合条件的会话</p>`
+  if (store.paired) {
+    return html`<p class="note">${store.sessions.length ? '暂无符合条件的会话' : emptyNote()}</p>`
+  }
   return emptyState(
     'server',
     '还没有连接服务器',

@@ -8,6 +8,7 @@ import { hooks } from './hooks'
 import { bridgeSettings } from './host'
 import { store } from './store'
 import { clearCache } from './sync/cache'
+import { recordsChanged } from './sync/records'
 import { byteSize } from './text'
 import { api } from './transport'
 
@@ -106,9 +107,11 @@ function unpair(): void {
   store.paired = false
   for (const map of [store.outboxes, store.drafts, store.questionDrafts, store.elicitationDrafts]) map.clear()
   store.responding.clear()
+  store.selecting++
   store.current = null
   store.records = new Map()
   store.requests = []
+  recordsChanged()
   hooks.renderMessages?.()
   hooks.renderHeader?.()
   hooks.renderApprovals?.()

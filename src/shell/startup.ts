@@ -62,7 +62,8 @@ async function loadNavigation(): Promise<void> {
   } else await refreshSessions()
 
   const open = recovers ? store.current?.id : undefined
-  const target = open ?? (handoff ? handoff.sessionId : String(globalThis.Native?.targetSession?.() ?? ''))
+  const wanted = handoff ? handoff.sessionId : globalThis.Native?.targetSession?.()
+  const target = open ?? String(wanted ?? '')
   const listed = () => store.sessions.some(session => session.id === target)
   if (target && fromCache && !isGroup(target) && !listed()) await refreshSessions()
   // The user may have opened a conversation while the lists were on their way: that one stays.
@@ -75,11 +76,17 @@ async function loadNavigation(): Promise<void> {
   store.navigationFailure = null
   retryDelay = firstRetry
   store.navigationReady = true
-  if (!store.current && store.appView === 'chat') hooks.renderMessages?.()
+  drawLists()
   void hooks.refreshNativeRecent?.()
   hooks.resumeSidebarAction?.()
   void hooks.resumeMcpOAuth?.()
   hooks.receiveSharedFiles?.()
+}
+
+/** An empty list says why it is empty. */
+function drawLists(): void {
+  hooks.renderHome?.()
+  if (!store.current && store.appView === 'chat') hooks.renderMessages?.()
 }
 
 const isGroup = (id: string) => id.startsWith('group-')
@@ -96,18 +103,16 @@ async function openTarget(target: string, recovers: boolean, listed: boolean): P
   }
   store.current = null
   recordsChanged()
-  openStoredView(readText('view') as View)
+  if (store.appView === 'chat') hooks.renderMessages?.()
   if (target) toast('此会话不存在或已不可用，请刷新会话列表')
 }
 
+/** Shows the view that the user has left last. Whoever opens one meanwhile keeps it. */
 function openStoredView(view: View): void {
   if (view === 'settings' && hooks.appSettings) hooks.appSettings()
   else if (view === 'server') openServerPage()
   else if (view === 'terminal' && hooks.openTerminal) hooks.openTerminal()
-  else {
-    setView(view === 'chat' ? 'chat' : 'home')
-    if (view === 'chat') hooks.renderMessages?.()
-  }
+  else setView(view)
 }
 
 function readHandoff(): ServerNavigationHandoff | null {
@@ -132,7 +137,7 @@ function navigationFailed(error: unknown): void {
   const retryable = !status || status >= 500 || status === 408 || status === 429
   store.navigationFailure = { profile: activeServerProfile, retryable }
   connection(retryable ? '连接暂时中断，正在自动重连…' : userErrorMessage(errorText(error)))
-  if (!store.current && store.appView === 'chat') hooks.renderMessages?.()
+  drawLists()
   if (!retryable || globalThis.VantleShare) return
   clearTimeout(retryTimer)
   retryTimer = setTimeout(() => {
@@ -141,15 +146,19 @@ function navigationFailed(error: unknown): void {
   retryDelay = Math.min(2 * retryDelay, lastRetry)
 }
 
-/** The native part wants a conversation shown, after a tap on a notification. */
+let openings = 0
+
+/** The native part wants a conversation shown, after a tap on a notification. The latest one wins. */
 export async function openSession(id: string): Promise<void> {
   if (isGroup(id)) {
     await hooks.showAgentGroup?.(id.slice('group-'.length))
     return
   }
+  const opening = ++openings
   try {
-    await refreshSessions()
-    await selectSession(id)
+    // One that is listed opens without a network as well.
+    if (!store.sessions.some(session => session.id === id)) await refreshSessions()
+    if (opening === openings) await selectSession(id)
   } catch (error) {
     toast(errorText(error))
   }
@@ -201,8 +210,8 @@ export function startPage(): void {
 
   if (globalThis.Native) store.paired = bridgeSettings().paired === true
   else if (!globalThis.VantleShare) store.paired = Boolean(sessionStorage.getItem('token'))
-  // An unpaired chat has nothing to show.
-  setView(store.paired || stored !== 'chat' ? stored : 'home')
+  if (globalThis.VantleShare) setView('chat')
+  else openStoredView(store.paired || stored !== 'chat' ? stored : 'home') // an unpaired chat has nothing to show
   if (store.paired) void initialize()
 
   startLoops()

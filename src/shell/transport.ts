@@ -73,6 +73,7 @@ function bridgeRequest<T>(method: Method, path: string, body: unknown): Promise<
 }
 
 async function browserRequest<T>(method: Method, path: string, body: unknown): Promise<T> {
+  const { signal } = pageLife
   const response = await fetch(`/vantle-api${path}`, {
     method,
     headers: {
@@ -80,14 +81,15 @@ async function browserRequest<T>(method: Method, path: string, body: unknown): P
       Authorization: `Bearer ${sessionStorage.getItem('token') ?? ''}`,
     },
     body: body === undefined ? undefined : JSON.stringify(body),
-    signal: pageLife.signal,
-  })
+    signal,
+  }).catch(unreachable)
   const { status, ok } = response
   const diagnostics = { status, contentType: response.headers.get('Content-Type') }
   let reply: { detail?: unknown } | null
   try {
     reply = await response.json()
   } catch {
+    signal.throwIfAborted()
     const kind = ok ? '无法解析的响应' : '错误'
     throw new RequestError(`连接服务返回${kind}（HTTP ${status}）`, {
       diagnostics: { ...diagnostics, exception: 'InvalidResponse' },
@@ -99,6 +101,13 @@ async function browserRequest<T>(method: Method, path: string, body: unknown): P
     })
   }
   return reply as T
+}
+
+/** The browser's own words on a dead line are for the log. */
+function unreachable(error: Error): never {
+  if (isAbort(error)) throw error
+  const { name: exception, message } = error
+  throw new RequestError('网络暂不可用', { diagnostics: { exception, message } })
 }
 
 interface PendingCall {

@@ -2,6 +2,7 @@ import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { $, onBackdrop } from './elements'
 import { icon } from './icons'
+import { positionToast } from './notices'
 import { hidePathBubble } from './path-bubble'
 
 export interface ChoiceOption {
@@ -81,6 +82,7 @@ function openOptionPicker(
     list,
   )
   picker.showModal()
+  positionToast()
   const choices = enabledChoices()
   focusChoice(choices.find(item => item.ariaSelected === 'true') ?? choices[0])
 }

@@ -55,10 +55,11 @@ export function setView(wanted: View): void {
   if (changed) playEntry(view)
 }
 
-/** Terminal and settings come with their rooms. */
+/** Terminal and settings come with their rooms, and a stored name may be damaged. */
 function reachable(view: View): View {
-  const missing = (view === 'terminal' && !hooks.openTerminal) || (view === 'settings' && !hooks.appSettings)
-  return missing ? 'home' : view
+  if (view === 'terminal') return hooks.openTerminal ? view : 'home'
+  if (view === 'settings') return hooks.appSettings ? view : 'home'
+  return view === 'chat' || view === 'server' ? view : 'home'
 }
 
 function playEntry(view: View): void {

@@ -24,9 +24,11 @@ export const HISTORY_PAGE_SIZE = 100
 const loadMargin = 240
 /** So close to its end, a view stays there when new text comes. */
 const followMargin = 180
+/** After a failure, a page that nobody has asked for waits so long for its next attempt. */
+const retryPause = 5_000
 
 /** Begins an empty timeline for a session whose history the host has rewritten. */
-export function resetTimeline(state: SessionState, revision: number): void {
+function resetTimeline(state: SessionState, revision: number): void {
   const sid = state.id
   store.webSearchStates.delete(profileKey(`web-search:${sid}`))
   hooks.clearChatSelection?.()
@@ -43,6 +45,7 @@ export function resetTimeline(state: SessionState, revision: number): void {
 
 /** What a conversation is before anything of it has been read. */
 export function emptyTimeline(sid: string): void {
+  savable = false
   store.timelineEpoch++
   store.cursor = 0
   store.historyBefore = 0
@@ -102,13 +105,8 @@ async function readHistory(generation: number, older: boolean): Promise<void> {
   if (!page || stale || revision < store.timelineRevision) return
 
   if (revision > store.timelineRevision) {
+    if (older) return fetchHistory(generation) // what is shown stays until the newest page is here
     resetTimeline({ ...page.session, history_revision: revision }, revision)
-    if (older) {
-      hooks.renderQueue?.()
-      hooks.renderMessages?.()
-      hooks.renderApprovals?.()
-      return fetchHistory(generation)
-    }
   }
   if (older && !page.nativeHistory) void cached(key, page)
 
@@ -133,19 +131,20 @@ async function readHistory(generation: number, older: boolean): Promise<void> {
   acknowledgeConversation()
 }
 
-/** The newest page replaces what it covers; older records that were kept stay, unless there is a hole between. */
+/** The newest page replaces what it covers; older records that were kept stay. */
 function applyRecentPage(page: HistoryPage): void {
   const sid = page.session.id
   hooks.resetReplyStream?.()
   const first = page.items[0]?._order ?? 0
-  const hole = page.hasMore && page.before > store.cursor + 1
-  if (hole) store.historyBefore = 0
+  // Something lies between what was read and this page: paging begins anew, and fills the hole on its way.
+  if (page.before > store.cursor + 1) store.historyBefore = 0
   for (const [id, item] of store.records) {
-    if (hole || !first || (item._order ?? 0) >= first) store.records.delete(id)
+    if (!first || (item._order ?? 0) >= first) store.records.delete(id)
   }
   store.turnTimes.delete(sid)
   store.usage = null
   store.plan = null
+  store.goal = null
   store.current = page.session
   store.nativeHistoryMode = page.nativeHistory === true
   store.cursor = page.cursor
@@ -158,13 +157,17 @@ function applyRecentPage(page: HistoryPage): void {
   turnPage(page)
 }
 
-/** An older page adds what is missing. The state of today is not that of its events. */
+/** An older page adds what is missing. Its events tell of its own turns, and nothing of today. */
 function applyOlderPage(page: HistoryPage): void {
   const sid = page.session.id
-  const { goal, plan, usage } = store
+  const { goal, plan, usage, passingNotes } = store
+  const suggestions = new Map(store.claudeSuggestions)
   const timing = store.turnTimes.get(sid)
   const metric = timing && store.turnMetrics.get(timing.turnId)
+  store.passingNotes = new Set()
   for (const event of page.stateEvents ?? []) applyEvent(event, false, true)
+  store.passingNotes = passingNotes
+  store.claudeSuggestions = suggestions
   store.goal = goal
   store.plan = plan ?? store.plan
   store.usage = usage ?? store.usage
@@ -172,7 +175,11 @@ function applyOlderPage(page: HistoryPage): void {
   else store.turnTimes.delete(sid)
   if (metric) store.turnMetrics.set(metric.turnId, metric)
 
-  for (const item of page.items) if (!store.records.has(item.id)) putItem(item)
+  for (const item of page.items) {
+    const known = store.records.get(item.id)
+    // The device may have kept the beginning of an answer whose end came while the app was closed.
+    if (!known || (item.completed && !known.completed)) putItem(item)
+  }
   withdraw(page.withdrawnItemIds)
   turnPage(page)
 }
@@ -200,7 +207,9 @@ function notePlace(older: boolean): () => void {
   const { scrollHeight, scrollTop, clientHeight } = view
   if (!older) {
     const atEnd = scrollHeight - scrollTop - clientHeight <= followMargin
-    return () => (view.scrollTop = atEnd ? view.scrollHeight : scrollTop)
+    return () => {
+      if (atEnd) view.scrollTop = view.scrollHeight // elsewhere the list has kept the place
+    }
   }
   const anchor = topRow()
   const top = anchor?.getBoundingClientRect().top ?? 0
@@ -211,6 +220,7 @@ function notePlace(older: boolean): () => void {
 }
 
 let observer: IntersectionObserver | undefined
+let retryAt = 0
 
 /**
  * Watches the marker of the next older page. Above all records it waits until the reader has scrolled up. It may
@@ -222,8 +232,9 @@ export function watchHistory(): void {
   observer ??= new IntersectionObserver(
     entries => {
       const marker = entries.at(-1)
-      if (marker?.isIntersecting && (store.historyLoadArmed || betweenRecords(marker.target)))
-        void loadOlder()
+      if (!marker?.isIntersecting) return
+      const missing = betweenRecords(marker.target) && Date.now() >= retryAt
+      if (missing || store.historyLoadArmed) void loadOlder()
     },
     { root: $('messages'), rootMargin: `${loadMargin}px 0px 1000000px 0px` },
   )
@@ -247,18 +258,20 @@ export async function loadOlder(): Promise<void> {
     const marker = $('messages').querySelector<HTMLElement>('.load-history')
     if (marker) updateHistoryFeedback(marker, loading)
   }
+  const asked = store.historyLoadArmed
   store.historyLoadArmed = false
   feedback(true)
-  let failed = false
   try {
     await fetchHistory(generation, true)
+    retryAt = 0
   } catch (error) {
-    failed = true
-    if (store.selecting === generation) toast(errorText(error))
+    if (asked && store.selecting === generation) toast(errorText(error))
+    retryAt = Date.now() + retryPause
+    setTimeout(watchHistory, retryPause)
   }
   if (store.selecting !== generation) return
   feedback(false)
-  if (!failed) watchHistory()
+  if (!retryAt) watchHistory()
 }
 
 /** Shows on a marker in a scrolling view that older entries are on their way; what is read keeps its place. */

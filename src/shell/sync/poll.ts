@@ -3,10 +3,10 @@ import { $ } from '../frame/elements'
 import { connection } from '../frame/notices'
 import { hooks } from '../hooks'
 import { isAppForeground } from '../host'
-import { store } from '../store'
+import { isRunning, store } from '../store'
 import { api } from '../transport'
 import type { EventBatch, TimelineEvent } from '../types'
-import { fetchHistory, resetTimeline, saveHistory } from './history'
+import { fetchHistory, saveHistory } from './history'
 import { flushOutboxes } from './outbox'
 import { acknowledgeConversation } from './read-marks'
 import { reconcileTimelineOutbox } from './receipts'
@@ -15,11 +15,6 @@ import { historyVersion } from './revision'
 
 const batchSize = 500
 const batchesInRound = 2
-
-/** The agent is at work, or waits for the user: something may happen at any moment. */
-function isLively(): boolean {
-  return store.current?.status === 'running' || store.current?.status === 'approval'
-}
 
 /** Gives up the round on its way, so that the next one can start at once. */
 export function orphanPoll(): void {
@@ -61,7 +56,7 @@ async function readEvents(sid: string, generation: number, round: number, force:
   let changed = false
   let redraw = false
   for (let batches = 1; ; batches++) {
-    const wait = !force && isLively() ? 600 : 0
+    const wait = !force && isRunning(store.current?.status) ? 600 : 0
     const batch = await api<EventBatch>(
       `/sessions/${encodeURIComponent(sid)}/events?after=${store.cursor}&limit=${batchSize}&catch_up=true&wait_ms=${wait}`,
     )
@@ -74,14 +69,8 @@ async function readEvents(sid: string, generation: number, round: number, force:
 
     const revision = Math.max(historyVersion(batch), ...batch.events.map(rewrittenRevision))
     if (revision < store.timelineRevision) return false
-    if (revision > store.timelineRevision) {
-      resetTimeline({ ...batch.session, history_revision: revision }, revision)
-      hooks.renderQueue?.()
-      hooks.renderMessages?.()
-      hooks.renderApprovals?.()
-      hooks.renderHeader?.()
-      return readAgain()
-    }
+    // The host has rewritten the history. What the reader sees stays until the new one is here.
+    if (revision > store.timelineRevision) return readAgain()
     if (batch.historyRequired) {
       store.historyBefore = 0
       return readAgain()
@@ -124,7 +113,7 @@ function rewrittenRevision({ method, payload }: TimelineEvent): number {
 /** New text in a bubble that stands on the page needs no new list. */
 function paintedByStream({ method, payload }: TimelineEvent): boolean {
   const isText = method === 'item/agentMessage/delta' || method === 'item/plan/delta'
-  return isText && (hooks.replyBubbleShown?.(payload.itemId) ?? false)
+  return isText && (hooks.replyBubbleShown?.(payload?.itemId) ?? false)
 }
 
 function takeRequests({ requests = [] }: EventBatch): boolean {
@@ -143,7 +132,7 @@ function takeQueue({ queue = [] }: EventBatch): boolean {
 export function startLoops(): void {
   let lastScheduledPoll = 0
   setInterval(() => {
-    const pause = isLively() ? 250 : 900
+    const pause = isRunning(store.current?.status) ? 250 : 900
     const due =
       store.paired && store.current && store.appView === 'chat' && !store.polling && isAppForeground()
     if (!due || Date.now() - lastScheduledPoll < pause) return

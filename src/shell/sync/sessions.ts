@@ -112,7 +112,9 @@ export async function selectSession(id: string): Promise<void> {
     if (entries.has(messageId)) continue
     entries.set(messageId, entry.state === 'sending' ? { ...entry, state: 'recovering' } : entry)
   }
-  if (saved && historyVersion(saved) >= store.timelineRevision) {
+  // The host may have answered before the device.
+  const wanted = !store.historyReady && Array.isArray(saved?.records)
+  if (saved && wanted && historyVersion(saved) >= store.timelineRevision) {
     const newer = historyVersion(saved) > historyVersion(row)
     if (saved.session && (newer || (saved.session.updated ?? 0) >= (row.updated ?? 0)))
       store.current = saved.session

@@ -45,6 +45,19 @@ test('a shape without height shows its text, and its outline only where that is 
   assert.match(flat('line'), />Flat</)
   assert.doesNotMatch(flat('rect'), /<rect|<line/)
   assert.match(flat('rect'), />Flat</)
+
+  const arrow = line.replace('</a:ln>', '<a:tailEnd type="triangle"/></a:ln>')
+  const sloped = draw(testShape({ box: [0, 0, 30, 40], properties: `<a:prstGeom prst="line"/>${arrow}` }))
+  assert.match(sloped, /<line x1="0.00" y1="0.00" x2="27.00" y2="36.00"/, 'it ends beneath its arrowhead')
+})
+
+test('an upright line that a deck draws by itself keeps its shadow', () => {
+  const path =
+    '<a:path w="9" h="9"><a:moveTo><a:pt x="4" y="0"/></a:moveTo><a:lnTo><a:pt x="4" y="9"/></a:lnTo></a:path>'
+  const shadow = '<a:effectLst><a:outerShdw dist="9525"/></a:effectLst>'
+  const properties = `<a:custGeom><a:pathLst>${path}</a:pathLst></a:custGeom>${line}${shadow}`
+  const filtered = /<g filter="[^"]+"><rect x="0.00" y="0.00" width="9.00" height="90.00" fill="none"\/><path/
+  assert.match(draw(testShape({ box: [0, 0, 9, 90], properties })), filtered)
 })
 
 test('text is neither mirrored nor stretched by its shape and the groups around it', () => {

@@ -1,15 +1,19 @@
 import assert from 'node:assert/strict'
 import { test } from 'vitest'
-import { openTestSlide, testShape } from '../../test-deck'
+import { openTestDeck, openTestSlide, testShape } from '../../test-deck'
 import { getSlideLayout } from '../deck/layouts'
+import { getSlides } from '../deck/presentation'
+import { RelationshipType } from '../package/namespaces'
 import {
   getBackgroundImageCrop,
+  getBackgroundImageDuotone,
   getBackgroundImageNaturalSize,
   getLayoutBackground,
   getLayoutBackgroundImage,
   getMasterBackground,
   getSlideBackground,
   getSlideBackgroundGradient,
+  getSlideBackgroundImage,
 } from './backgrounds'
 import {
   getBlipFillBytes,
@@ -128,4 +132,18 @@ test('the details of a background image come from the nearest background', () =>
   const white = '<p:bg><p:bgPr><a:solidFill><a:srgbClr val="FFFFFF"/></a:solidFill></p:bgPr></p:bg>'
   const covered = openTestSlide({ background: white }, { layout, parts })
   assert.equal(getBackgroundImageCrop(covered.slide), null)
+
+  const duotone = '<a:duotone><a:schemeClr val="phClr"/><a:srgbClr val="FFFFFF"/></a:duotone>'
+  const themed = openTestDeck({
+    slides: [{ background: '<p:bg><p:bgRef idx="1001"><a:schemeClr val="accent2"/></p:bgRef></p:bg>' }],
+    theme: {
+      formats: `<a:bgFillStyleLst><a:blipFill><a:blip r:embed="rId1">${duotone}</a:blip></a:blipFill></a:bgFillStyleLst>`,
+    },
+    parts,
+  })
+  const ofTheme = { id: 'rId1', type: RelationshipType.image, target: '/ppt/media/image1.png' }
+  themed.package.setRels('/ppt/theme/theme1.xml', { items: [{ ...ofTheme, targetMode: 'Internal' }] })
+  const [inTheme] = getSlides(themed)
+  assert.equal(getSlideBackgroundImage(inTheme!)?.length, png.length, 'the theme keeps its images itself')
+  assert.equal(getBackgroundImageDuotone(inTheme!)?.firstColor, '#ED7D31')
 })

@@ -47,6 +47,14 @@ test('categories come from the first series that names some, numbers as plain te
   assert.deepEqual(model.categories, ['7', '2.5', ''])
 })
 
+test('a chart of one series is called after it, unless its author wants no title', () => {
+  const series = '<c:ser><c:tx><c:strLit><c:pt idx="0"><c:v>Sales</c:v></c:pt></c:strLit></c:tx></c:ser>'
+  const titleOf = (group: string, chart = '') => read(`<c:barChart>${group}</c:barChart>`, chart).title
+  assert.equal(titleOf(series, '<c:title/>'), 'Sales')
+  assert.equal(titleOf(series, set('autoTitleDeleted', 1)), undefined)
+  assert.equal(titleOf(series + series), undefined)
+})
+
 test('a group with a value axis of its own is drawn against it', () => {
   const axis = (id: number, max: number) =>
     `<c:valAx>${set('axId', id)}<c:scaling>${set('max', max)}</c:scaling></c:valAx>`

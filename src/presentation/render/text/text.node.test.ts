@@ -73,6 +73,7 @@ test('lines end where the language allows it', () => {
     ['between Chinese characters', '我们今天开会', ['我们今天', '开会']],
     ['not before closing punctuation', '我们今天。开会', ['我们今', '天。开会']],
     ['not after opening punctuation', '我们今「天开」会', ['我们今', '「天开」会']],
+    ['behind a hyphen', 'a well-known-word', ['a well-', 'known-', 'word']],
     ['anywhere in a word wider than the line', 'abcdefghij', ['abcdefg', 'hij']],
     ['at breaks, each of which begins a line', 'a\n\nb\n', ['a', '', 'b', '']],
     ['anywhere in Latin words if the deck says so', 'ab cdefgh', ['ab cdef', 'gh'], { latinLineBreak: true }],

@@ -1,4 +1,4 @@
-import { attr, emuToPx, escapeSvgAttr } from './svg-output'
+import { attr, emuPerPx, emuToPx, escapeSvgAttr, formatPx } from './svg-output'
 
 /** The dashed box that stands for what we can't draw. `box` is in EMU, `transform` and `text` are markup. */
 export function fallbackBox(
@@ -19,12 +19,13 @@ export function fallbackBox(
   )
 }
 
-/** A label in the middle of a box given in EMU. */
+/** A label in the middle of a box given in EMU, small enough for it: what lies beside the box stays readable. */
 function fallbackLabel(x: number, y: number, w: number, h: number, label: string): string {
   const text = escapeSvgAttr(label)
   const centre = attr('x', emuToPx(x + w / 2)) + attr('y', emuToPx(y + h / 2))
+  const size = Math.min(17.33, w / emuPerPx / (0.6 * label.length))
   return (
     `<title>${text}</title><text${centre} text-anchor="middle" dominant-baseline="middle" ` +
-    `font-family="sans-serif" font-weight="600" font-size="17.33" fill="#374151">${text}</text>`
+    `font-family="sans-serif" font-weight="600"${attr('font-size', formatPx(size))} fill="#374151">${text}</text>`
   )
 }

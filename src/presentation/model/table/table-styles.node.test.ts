@@ -111,11 +111,7 @@ test('a built-in style colours cells, lines and text; what the cell says itself 
 
 test("the deck's own styles come first, and their lines differ inside and at the edge", () => {
   const line = (side: string, width: number) => `<a:${side}><a:ln w="${width}"/></a:${side}>`
-  const { presentation, frame, cells } = openTable({
-    style: '',
-    flags: 'bandRow="1"',
-    rows: [cell() + cell()],
-  })
+  const { presentation, frame, cells } = openTable({ flags: 'bandRow="1"', rows: [cell() + cell()] })
   addTableStyles(
     presentation.package,
     `<a:tblStyle styleId="${mediumStyle2}">
@@ -131,6 +127,11 @@ test("the deck's own styles come first, and their lines differ inside and at the
   expect(getTableBackgroundEffective(presentation, frame)).toEqual({
     fill: { kind: 'solid', color: '#ED7D31' },
   })
+
+  const plain = openTable({ style: '', rows: [cell()] })
+  addTableStyles(plain.presentation.package, '')
+  const style = getTableCellStyleEffective(plain.presentation, plain.cells[0]![0]!)
+  expect(style.fill.kind, 'the default is for new tables').toBe('inherit')
 })
 
 test('merged cells keep their places, and the grid may have more columns than the first row has cells', () => {

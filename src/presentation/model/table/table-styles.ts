@@ -141,39 +141,35 @@ function readCellTextStyle(textStyle: XmlElement, { theme, colorMap }: ThemeCont
 
 // The style of a table
 
-interface DeckTableStyles {
-  styles: Map<string, XmlElement>
-  defaultId: string | null
-}
-
-const deckStyles = new WeakMap<XmlElement, DeckTableStyles>()
+const deckStyles = new WeakMap<XmlElement, Map<string, XmlElement>>()
 
 /** The styles that the deck itself carries, by upper-case id. */
-function getDeckTableStyles(deck: Package): DeckTableStyles | null {
+function getDeckTableStyles(deck: Package): Map<string, XmlElement> | null {
   const partName = relatedPartName(deck, '/ppt/presentation.xml', RelationshipType.tableStyles)
   const part = partName === null ? null : deck.getPart(partName)
   const root = part && parseXmlCached(part.data)
   if (root?.name.localName !== 'tblStyleLst') return null
-  let found = deckStyles.get(root)
-  if (!found) {
-    const styles = new Map<string, XmlElement>()
+  let styles = deckStyles.get(root)
+  if (!styles) {
+    styles = new Map()
     for (const style of findDmlChildren(root, 'tblStyle')) {
       const id = styleKey(getAttr(style, 'styleId'))
       if (id) styles.set(id, style)
     }
-    found = { styles, defaultId: styleKey(getAttr(root, 'def')) }
-    deckStyles.set(root, found)
+    deckStyles.set(root, styles)
   }
-  return found
+  return styles
 }
 
 const styleKey = (id: string | null) => id?.trim().toUpperCase() || null
 
-/** The `a:tblStyle` that a table names, or the deck's default; the deck's own styles before the built-in ones. */
+/**
+ * The `a:tblStyle` that a table names; the deck's own styles before the built-in ones. The deck's default is for new
+ * tables: one that names no style has none.
+ */
 function getTableStyle({ package: deck }: PresentationHandle, frame: ShapeHandle): XmlElement | null {
-  const own = getDeckTableStyles(deck)
-  const id = styleKey(getTableStyleId(frame)) ?? own?.defaultId
-  return id ? (own?.styles.get(id) ?? getBuiltinTableStyle(id)) : null
+  const id = styleKey(getTableStyleId(frame))
+  return id ? (getDeckTableStyles(deck)?.get(id) ?? getBuiltinTableStyle(id)) : null
 }
 
 /** The parts of the table's style that apply to a cell. A later one wins for all that it sets. */

@@ -7,12 +7,15 @@ export const fileAnswers: Answers = {
   'POST /sessions/:sid/upload': (world, call) => {
     const file: StoredFile = call.body.file
     if (!file.type.startsWith('image/')) throw new Refusal(415, '只能上传图片')
-    return store(world, call, file)
+    // Images are stored under a name of their own; the page asks for no others.
+    const name = `${crypto.randomUUID().replaceAll('-', '')}.${file.type.split('/')[1]?.replace('jpeg', 'jpg')}`
+    return store(world, call, file, name)
   },
 
   'POST /sessions/:sid/upload-file': (world, call) => {
-    const item = store(world, call, call.body.file)
-    return { ...item, directoryOnly: call.body.file.bytes.length > 12 * 2 ** 20 || undefined }
+    const file: StoredFile = call.body.file
+    const item = store(world, call, file, `${world.id('file')}-${file.name}`)
+    return { ...item, directoryOnly: file.bytes.length > 12 * 2 ** 20 || undefined }
   },
 
   'GET /sessions/:sid/image-data/:name': (world, { params }) => {
@@ -75,9 +78,8 @@ function projectPath(world: World, sid?: string): string {
   return world.projects.find(({ id }) => id === project_id)?.path ?? '/srv/apps'
 }
 
-function store(world: World, { params }: Call, file: StoredFile): AttachmentItem {
+function store(world: World, { params }: Call, file: StoredFile, name: string): AttachmentItem {
   sessionOf(world, params.sid)
-  const name = `${world.id('file')}-${file.name}`
   world.uploads.set(name, file)
   const path = `uploads/${name}`
   return { name, path, absolutePath: `${projectPath(world, params.sid)}/${path}`, size: file.bytes.length }

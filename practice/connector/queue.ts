@@ -166,17 +166,19 @@ export function deliver(world: World, session: HostSession, { id, body }: QueueE
     id: `user-${id}`,
     type: 'userMessage',
     clientId: id,
-    content: content(body),
+    content: content(world, body),
     goal: body.goal,
   }
   emit(world, session, 'item/completed', { item, turnId: session.state.turn_id })
 }
 
-function content({ text, images, files = [], skills = [], links = [] }: MessageBody): ContentPart[] {
+function content(world: World, body: MessageBody): ContentPart[] {
+  const { text, images, files = [], skills = [], links = [] } = body
+  const ownName = (path: string) => world.uploads.get(path)?.name ?? path
   return [
     { type: 'text', text },
     ...images.map(path => ({ type: 'localImage' as const, path })),
-    ...files.map(path => ({ type: 'mention' as const, path, name: path.replace(/^[^-]+-/, '') })),
+    ...files.map(path => ({ type: 'mention' as const, path, name: ownName(path) })),
     ...skills.map(skill => ({ type: 'skill' as const, ...skill })),
     ...links.map(text => ({ type: 'text' as const, text })),
   ]

@@ -23,10 +23,12 @@ const filteredRows = 100
 export function renderHome(): void {
   const { paired, homeFilter } = store
   const sessions = paired ? store.sessions : [] // a former server's stay in memory
-  const count = (filter: ListFilter) =>
-    String(sessions.filter(session => matchesSession(session, filter, favorites)).length)
-  update($('active-count'), { textContent: count('active') })
-  update($('attention-count'), { textContent: count('attention') })
+  const showCount = (id: string, filter: ListFilter) => {
+    const count = sessions.filter(session => matchesSession(session, filter, favorites)).length
+    update($(id), { textContent: String(count), className: count ? '' : 'none' })
+  }
+  showCount('active-count', 'active')
+  showCount('attention-count', 'attention')
   update($<HTMLButtonElement>('home-continue'), {
     disabled: sessions.every(({ status }) => status === 'archived'),
   })

@@ -8,7 +8,7 @@ import { iconButton } from '../shell/frame/parts'
 import { hooks } from '../shell/hooks'
 import { profileKey, readText, writePreference } from '../shell/host'
 import { agentName, store } from '../shell/store'
-import { isUnread } from '../shell/sync/read-marks'
+import { isUnread, renderNavigationBadges } from '../shell/sync/read-marks'
 import { selectSession } from '../shell/sync/sessions'
 import type { SessionState } from '../shell/types'
 import { favorites, starButton } from './favorites'
@@ -16,7 +16,7 @@ import { newSession } from './new-session'
 import { matchesSession, sessionStatusClass, sidebarSessionLabel } from './session-status'
 import { type WorkspaceFolder, type WorkspaceGroup, workspaceGroups } from './workspace-groups'
 
-/** Draws agents, projects and sessions of the active server. */
+/** Draws agents, projects and sessions of the active server, and the badges that count them. */
 export function renderSidebar(): void {
   const groups = workspaceGroups(store.projects, store.sessions)
   render(
@@ -25,6 +25,7 @@ export function renderSidebar(): void {
       : html`<p class="note tree-note">暂无项目</p>`,
     $('projects'),
   )
+  renderNavigationBadges()
 }
 
 function groupView({ kind, folders }: WorkspaceGroup) {

@@ -1,6 +1,18 @@
 import type { Turn } from './turn'
 
 export async function approval(turn: Turn): Promise<void> {
+  await turn.think('先改回调，再补测试。弱网要能模拟丢包。')
+  await turn.edit([
+    {
+      path: 'src/auth/callback.ts',
+      diff: '@@ -21 +21 @@\n-exchange(code, { timeout: 3_000 })\n+exchange(code, { state, timeout: 10_000 })',
+    },
+  ])
+  await turn.run('pnpm test auth/callback', [
+    ' ✓ src/auth/callback.test.ts (9)',
+    '   ✓ 沿用同一个 state 重试',
+    ' Tests  9 passed    Time  1.84s',
+  ])
   await turn.say('单元测试已通过。集成测试要模拟丢包，仓库里还没有请求拦截工具，需要先装一个。', 'commentary')
   const command = 'pnpm add -D msw@2 --filter @acme/auth'
   const allowed = await turn.approve('安装请求拦截工具，用来模拟弱网。只写入开发依赖。', { command })

@@ -17,6 +17,9 @@ const projects: ProjectRecord[] = [
   { id: 'old-site', name: 'old-site', path: '/srv/apps/old-site', agent: 'codex', archived: true },
 ]
 
+/** Their last answer is news to whoever comes here for the first time. */
+const unread = new Set(['search-tests', 'reconcile'])
+
 const minute = 60
 const hour = 60 * minute
 const day = 24 * hour
@@ -142,7 +145,8 @@ export function demonstration(world: World): void {
     const created = session(id, project, title)
     if (items.length) writePast(world, created, items, { ago })
     const updated = Math.floor(world.now() / 1_000) - ago
-    update(created, { status: 'completed', created: updated - day, updated, ...state })
+    const read = unread.has(id) ? {} : { completion_seq: 0 }
+    update(created, { status: 'completed', created: updated - day, updated, ...read, ...state })
   }
 
   /** A session whose agent has been at work on the first message for `ago` seconds. The others wait. */
@@ -153,6 +157,7 @@ export function demonstration(world: World): void {
       const goal = { objective: '弱网下登录成功率回到 99.5%', status: 'active', timeUsedSeconds: 2_530 }
       emit(world, created, 'thread/goal/updated', { goal })
     }
+    update(created, { completion_seq: 0 })
     created.ago = ago
     for (const text of messages) take(world, created, world.id('message'), { text, images: [] })
   }

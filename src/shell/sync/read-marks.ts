@@ -59,10 +59,10 @@ export function restoreConversationReads(): void {
   }
 }
 
-/** Draws all marks of unread answers: the tree draws its own, by `isUnread`. */
+/** Draws all marks of unread answers: those of the tree's rows, by `isUnread`, and the badges with them. */
 export function renderCompletionBadges(): void {
-  renderNavigationBadges()
-  hooks.renderSidebar?.()
+  if (hooks.renderSidebar) hooks.renderSidebar()
+  else renderNavigationBadges()
 }
 
 /** The marks on the bottom bar and the menu button: something has failed, or an answer has not been read. */

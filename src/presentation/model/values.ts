@@ -9,6 +9,8 @@ export interface RectFractions {
   bottom: number
 }
 
+export const noInsets: RectFractions = { left: 0, top: 0, right: 0, bottom: 0 }
+
 export type TileAlignment = 'tl' | 't' | 'tr' | 'l' | 'ctr' | 'r' | 'bl' | 'b' | 'br'
 export type TileFlip = 'x' | 'y' | 'xy' | 'none'
 

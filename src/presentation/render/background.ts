@@ -20,13 +20,15 @@ import {
   getSlideBackgroundImage,
   getSlideBackgroundPattern,
 } from '../model/shape/backgrounds'
+import { noInsets } from '../model/values'
 import { type PaintServer, resolvePaintColor } from './paint/colors'
 import { buildGradientPaint } from './paint/gradient'
+import { stretchedImageBox } from './paint/image-stretch'
 import { buildImageTilePaint } from './paint/image-tile'
 import { buildPatternPaint } from './paint/pattern'
 import { recolourFilter } from './paint/recolour'
 import { nextDefId } from './render-state'
-import { attr, emuToPx, imageDataUri } from './svg-output'
+import { attr, emuToPx, imageDataUri, rectAttributes } from './svg-output'
 
 /** What lies behind a slide. `defs` is written even where the background itself is not wanted. */
 export interface SlideBackground {
@@ -97,46 +99,28 @@ const coverRect = ({ width, height }: SlideSize, attributes: string) =>
   `<rect${attr('width', emuToPx(width))}${attr('height', emuToPx(height))}${attributes}/>`
 
 function renderImage(slide: SlideHandle, uri: string, size: SlideSize): string {
-  const { width, height } = size
+  const box = { x: 0, y: 0, w: size.width, h: size.height }
   const mode = getBackgroundImageFillMode(slide)
-  const crop = getBackgroundImageCrop(slide) ?? { left: 0, top: 0, right: 0, bottom: 0 }
+  const crop = getBackgroundImageCrop(slide) ?? noInsets
   const recolour = recolourFilter({ duotone: getBackgroundImageDuotone(slide) })
   const look = attr('opacity', getBackgroundImageAlpha(slide) ?? 1) + recolour.attribute
   const naturalSize = mode?.mode === 'tile' ? getBackgroundImageNaturalSize(slide) : null
   if (mode?.mode === 'tile' && naturalSize) {
-    const paint = buildImageTilePaint(uri, mode, naturalSize, { x: 0, y: 0, w: width, h: height }, crop)
+    const paint = buildImageTilePaint(uri, mode, naturalSize, box, crop)
     return paint.defs + recolour.defs + coverRect(size, attr('fill', paint.fill) + look)
   }
 
-  const insets = mode?.mode === 'stretch' ? mode : { left: 0, top: 0, right: 0, bottom: 0 }
-  const fill = {
-    x: width * insets.left,
-    y: height * insets.top,
-    width: Math.max(0, width * (1 - insets.left - insets.right)),
-    height: Math.max(0, height * (1 - insets.top - insets.bottom)),
-  }
-  // the whole image is larger than what its crop leaves to be seen
-  const scaled = (length: number, visible: number) => (visible > 0 ? length / visible : 0)
-  const imageWidth = scaled(fill.width, 1 - crop.left - crop.right)
-  const imageHeight = scaled(fill.height, 1 - crop.top - crop.bottom)
-  const image = {
-    x: fill.x - imageWidth * crop.left,
-    y: fill.y - imageHeight * crop.top,
-    width: imageWidth,
-    height: imageHeight,
-  }
+  const insets = mode?.mode === 'stretch' ? mode : noInsets
   const slideClip = nextDefId()
   const fillClip = nextDefId()
   const clips = [
     `<clipPath${attr('id', slideClip)}>${coverRect(size, '')}</clipPath>`,
-    `<clipPath${attr('id', fillClip)}><rect${placed(fill)}/></clipPath>`,
+    `<clipPath${attr('id', fillClip)}><rect${rectAttributes(stretchedImageBox(box, insets, noInsets))}/></clipPath>`,
   ]
-  const picture = `<image${look}${placed(image)}${attr('href', uri)} preserveAspectRatio="none"/>`
-  return `<defs>${clips.join('')}</defs>${recolour.defs}<g clip-path="url(#${slideClip})"><g clip-path="url(#${fillClip})">${picture}</g></g>`
-}
-
-function placed(box: { x: number; y: number; width: number; height: number }): string {
-  return Object.entries(box)
-    .map(([name, emu]) => attr(name, emuToPx(emu)))
-    .join('')
+  const place = rectAttributes(stretchedImageBox(box, insets, crop))
+  const picture = `<image${look}${place}${attr('href', uri)} preserveAspectRatio="none"/>`
+  return (
+    `<defs>${clips.join('')}</defs>${recolour.defs}` +
+    `<g clip-path="url(#${slideClip})"><g clip-path="url(#${fillClip})">${picture}</g></g>`
+  )
 }

@@ -3,14 +3,14 @@ import type { ShapeHandle } from '../model/deck/handles'
 import { getPresetGeometry, getShapeFlips, getShapeRotation } from '../model/shape/shapes'
 import { resolvePaintColor } from './paint/colors'
 import type { ShapePaint } from './paint/shape-paint'
-import { attr, emuPerPx, emuToPx, formatPx } from './svg-output'
+import { attr, emuPerPx, emuToPx, formatPx, type Rect } from './svg-output'
 
 const defaultLineEmu = 19050
 
 /** Draws a connector from one corner of its box (EMU) to the other. It always shows, even without a line. */
 export function renderConnector(
   shape: ShapeHandle,
-  box: { x: number; y: number; w: number; h: number },
+  box: Rect,
   theme: ThemeContext | null,
   paint: ShapePaint,
 ): string {
@@ -45,10 +45,7 @@ export function renderConnector(
 export const isStraightLine = (preset: string | null) => preset === 'line' || preset === 'straightConnector1'
 
 /** A straight line that a deck keeps as an ordinary shape, across its box (EMU); flips and turns are its group's. */
-export function renderStraightLine(
-  { x, y, w, h }: { x: number; y: number; w: number; h: number },
-  paint: ShapePaint,
-): string {
+export function renderStraightLine({ x, y, w, h }: Rect, paint: ShapePaint): string {
   const ends: Point[] = [
     [x / emuPerPx, y / emuPerPx],
     [(x + w) / emuPerPx, (y + h) / emuPerPx],

@@ -1,7 +1,7 @@
 import type { PresentationHandle, ShapeHandle } from '../model/deck/handles'
 import { type EffectSpec, getEffectsEffective } from '../model/shape/effects'
 import { nextDefId } from './render-state'
-import { attr, emuPerPx, emuToPx, formatPx } from './svg-output'
+import { attr, emuPerPx, emuToPx, formatPx, type Rect } from './svg-output'
 
 /**
  * One filter for a shape's shadows, glow, soft edges and blur. The drawing goes into a `g` whose `filter` is
@@ -110,7 +110,7 @@ export function renderReflection(
   presentation: PresentationHandle,
   shape: ShapeHandle,
   markup: string,
-  box: { x: number; y: number; w: number; h: number },
+  box: Rect,
 ): { svg: string; defs: string } | null {
   const effect = readEffects(presentation, shape).find(each => each.kind === 'reflection')
   if (!effect) return null

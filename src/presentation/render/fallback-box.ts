@@ -1,20 +1,18 @@
-import { attr, emuPerPx, emuToPx, escapeSvgAttr, formatPx } from './svg-output'
+import { attr, emuPerPx, emuToPx, escapeSvgAttr, formatPx, type Rect, rectAttributes } from './svg-output'
 
 /** The dashed box that stands for what we can't draw. `box` is in EMU, `transform` and `text` are markup. */
 export function fallbackBox(
   kind: 'chart' | 'graphicFrame' | 'image',
   label: string,
-  box: { x: number; y: number; w: number; h: number },
+  box: Rect,
   transform: string,
   text = '',
 ): string {
   const { x, y, w, h } = box
   const fill = kind === 'image' ? '#F3F4F6' : '#F9FAFB'
-  const place =
-    attr('x', emuToPx(x)) + attr('y', emuToPx(y)) + attr('width', emuToPx(w)) + attr('height', emuToPx(h))
   return (
     `<g data-pptx-fallback="${kind}"${transform}>` +
-    `<rect${place} fill="${fill}" stroke="#9CA3AF" stroke-width="1.00" stroke-dasharray="5.25,3.15"/>` +
+    `<rect${rectAttributes(box)} fill="${fill}" stroke="#9CA3AF" stroke-width="1.00" stroke-dasharray="5.25,3.15"/>` +
     `${fallbackLabel(x, y, w, h, label)}${text}</g>`
   )
 }

@@ -37,7 +37,7 @@ import { clickActionHref } from './links'
 import { renderPicture } from './paint/picture'
 import { resolveShapePaint, type ShapePaint } from './paint/shape-paint'
 import { nextDefId, type RenderContext } from './render-state'
-import { attr, emuToPx, escapeSvgAttr } from './svg-output'
+import { attr, emuToPx, escapeSvgAttr, rectAttributes } from './svg-output'
 import { renderTable } from './table'
 import { renderTextBody } from './text/text-body'
 
@@ -352,11 +352,4 @@ function centreOf(box: ShapeBounds) {
 function transformAttribute(items: string[]): string {
   const list = items.filter(Boolean).join(' ')
   return list && attr('transform', list)
-}
-
-function rectAttributes(box: ShapeBounds): string {
-  const { x, y, w, h } = box
-  return (
-    attr('x', emuToPx(x)) + attr('y', emuToPx(y)) + attr('width', emuToPx(w)) + attr('height', emuToPx(h))
-  )
 }

@@ -34,6 +34,21 @@ export function attr(name: string, value: string | number): string {
   return ` ${name}="${typeof value === 'number' ? value : escapeSvgAttr(value)}"`
 }
 
+/** A rectangle; EMU or px as its holder says. */
+export interface Rect {
+  x: number
+  y: number
+  w: number
+  h: number
+}
+
+/** The place and size of a rectangle in EMU. */
+export function rectAttributes({ x, y, w, h }: Rect): string {
+  return (
+    attr('x', emuToPx(x)) + attr('y', emuToPx(y)) + attr('width', emuToPx(w)) + attr('height', emuToPx(h))
+  )
+}
+
 const base64Digits = Uint8Array.from(
   [...'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/'],
   digit => digit.charCodeAt(0),

@@ -4,11 +4,11 @@ import { type CellParagraph, getCellRunFormatEffective } from '../model/table/ta
 import { getCellAnchor, getCellMargins, getCellText3d, getCellTextVert } from '../model/table/tables'
 import { buildTextBevel } from './paint/text-bevel'
 import { type RenderContext, renderTextColor } from './render-state'
-import { emuPerPx } from './svg-output'
+import { emuPerPx, type Rect } from './svg-output'
 import { computeNumberLabels } from './text/numbering'
 import { prepareParagraphs } from './text/paragraphs'
 import { textVertMode } from './text/prepare'
-import type { Rect, TextRenderInput } from './text/records'
+import type { TextRenderInput } from './text/records'
 import { renderTextInMode } from './text/text-body'
 
 const defaultSizePt = 18

@@ -1,7 +1,7 @@
 import type { ThemeColors } from '../../model/color/theme'
 import type { ShapeHandle } from '../../model/deck/handles'
 import { getShapeFlips } from '../../model/shape/shapes'
-import { emuPerPx } from '../svg-output'
+import { emuPerPx, type Rect } from '../svg-output'
 import { drawCategoryAxis, drawModelValueAxis } from './axes'
 import { drawBarChart } from './bars'
 import { drawCombinedChart, isCombined } from './combined'
@@ -15,7 +15,7 @@ import {
   seriesColor,
   textLook,
 } from './frame'
-import { type Box, layoutChartFrame } from './layout'
+import { layoutChartFrame } from './layout'
 import { drawLegend, type LegendEntry } from './legend'
 import { drawLineChart } from './lines'
 import { hasOwnMarker } from './markers'
@@ -59,7 +59,7 @@ export function renderChart(
 /** Draws a chart into a box in px. */
 export function drawChart(
   source: ChartModel,
-  box: Box,
+  box: Rect,
   themeColors: ThemeColors | null,
   reflected = false,
 ): string | null {

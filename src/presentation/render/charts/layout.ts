@@ -1,15 +1,9 @@
+import type { Rect } from '../svg-output'
 import { categoryLabels } from './axes'
 import { type ChartFrame, clamp, estimateWidth, pointsToPx } from './frame'
 import { axisTitles, type ChartModel, categoryCount } from './model'
 import { formatChartNumber } from './number-format'
 import { computeValueRange } from './scale'
-
-export interface Box {
-  x: number
-  y: number
-  w: number
-  h: number
-}
 
 const margin = 8
 const legendBandHeight = 18
@@ -19,7 +13,7 @@ const categoryLabelRoom = 18
 /** Lays out a chart whose frame is given in px. */
 export function layoutChartFrame(
   model: ChartModel,
-  box: Box,
+  box: Rect,
   hasAxes: boolean,
   reflected: boolean,
 ): ChartFrame {
@@ -46,7 +40,7 @@ export function layoutChartFrame(
 }
 
 /** The place that the author gave the plot, held inside the frame. */
-function statedPlot(model: ChartModel, { x, y, w, h }: Box) {
+function statedPlot(model: ChartModel, { x, y, w, h }: Rect) {
   const layout = model.plotAreaLayout
   if (layout?.target !== 'inner') return null
   const plotX = x + clamp(layout.x, 0, 1) * w
@@ -60,7 +54,7 @@ function statedPlot(model: ChartModel, { x, y, w, h }: Box) {
  * The room that axis texts take around the plot, and how far the labels reach beside and below it. It is the
  * same for most charts; long or turned labels and axis titles get more, or they would leave the frame.
  */
-function axisRoom(model: ChartModel, { w, h }: Box) {
+function axisRoom(model: ChartModel, { w, h }: Rect) {
   const categories = categoryLabelSize(model)
   const isBar = model.kind === 'bar'
   const beside = Math.min(isBar ? categories.width : valueLabelWidth(model), 0.35 * w)

@@ -1,31 +1,16 @@
 import type { BlipFillMode } from '../../model/shape/pictures'
+import { noInsets, type RectFractions } from '../../model/values'
 import { nextDefId } from '../render-state'
-import { attr, emuToPx } from '../svg-output'
+import { attr, emuToPx, type Rect } from '../svg-output'
 import type { PaintServer } from './colors'
-
-interface Box {
-  x: number
-  y: number
-  w: number
-  h: number
-}
-
-interface Crop {
-  left: number
-  top: number
-  right: number
-  bottom: number
-}
-
-const noCrop: Crop = { left: 0, top: 0, right: 0, bottom: 0 }
 
 /** Paints `box` with copies of an image. Lengths in EMU; `crop` in fractions of the image. */
 export function buildImageTilePaint(
   imageUri: string,
   tile: Extract<BlipFillMode, { mode: 'tile' }>,
   naturalSize: { width: number; height: number },
-  box: Box,
-  crop: Crop = noCrop,
+  box: Rect,
+  crop: RectFractions = noInsets,
 ): PaintServer {
   const imageWidth = naturalSize.width * tile.scaleX
   const imageHeight = naturalSize.height * tile.scaleY

@@ -2,13 +2,13 @@ import type { PresentationHandle, ShapeHandle } from '../../model/deck/handles'
 import { getShape3d, type Shape3d } from '../../model/shape/shape-3d'
 import { buildEffectFilter, renderReflection } from '../effects'
 import { nextDefId } from '../render-state'
-import { attr, emuPerPx } from '../svg-output'
+import { attr, emuPerPx, type Rect } from '../svg-output'
 
 /** Gives a drawn picture its bevel, camera rotation, shadows and reflection. */
 export function applyPicture3d(
   presentation: PresentationHandle,
   shape: ShapeHandle,
-  box: { x: number; y: number; w: number; h: number },
+  box: Rect,
   markup: string,
 ): string {
   const shape3d = getShape3d(shape)

@@ -13,31 +13,34 @@ import {
   isPictureGrayscale,
 } from '../../model/shape/pictures'
 import { getAdjustValues, getPresetGeometry } from '../../model/shape/shapes'
+import { noInsets } from '../../model/values'
 import { encodeUtf8 } from '../../platform'
 import { fallbackBox } from '../fallback-box'
 import { findCustomGeometry, readCustomGeometry } from '../geometry/custom-geometry'
 import { pathToSvgData } from '../geometry/path-data'
 import { getPresetGeometryForBox } from '../geometry/preset-geometry'
 import { nextDefId } from '../render-state'
-import { attr, emuToPx, type ImageFormat, imageDataUri, imageMimeByFormat } from '../svg-output'
+import {
+  attr,
+  emuToPx,
+  type ImageFormat,
+  imageDataUri,
+  imageMimeByFormat,
+  type Rect,
+  rectAttributes,
+} from '../svg-output'
 import { convertEmfToSvg } from './emf'
+import { stretchedImageBox } from './image-stretch'
 import { buildImageTilePaint } from './image-tile'
 import { applyPicture3d } from './picture-3d'
 import { recolourFilter } from './recolour'
 import type { ShapePaint } from './shape-paint'
 
-interface Box {
-  x: number
-  y: number
-  w: number
-  h: number
-}
-
 /** What a picture, or a shape filled with an image, is drawn from. Lengths in EMU. */
 interface PictureInput {
   presentation: PresentationHandle
   shape: ShapeHandle
-  box: Box
+  box: Rect
   /** The shape's rotation and flips: attribute text with a leading blank, or empty. */
   transform: string
   /** The shape's finished text, in a group with the transform of its own, so that no flip mirrors it. */
@@ -53,7 +56,6 @@ export function renderPicture(input: PictureInput): string {
   if (!uri) return missingPicture(input)
 
   const crop = getPictureCrop(shape)
-  const { left, top, right, bottom } = crop ?? { left: 0, top: 0, right: 0, bottom: 0 }
   const mode = getPictureFillMode(shape)
   const naturalSize = mode?.mode === 'tile' ? getPictureNaturalSize(shape) : null
   const outline = pictureOutline(shape, box)
@@ -70,26 +72,19 @@ export function renderPicture(input: PictureInput): string {
   let defs = recolour.defs
   let image: string
   if (mode?.mode === 'tile' && naturalSize) {
-    const tiles = buildImageTilePaint(uri, mode, naturalSize, box, { left, top, right, bottom })
+    const tiles = buildImageTilePaint(uri, mode, naturalSize, box, crop ?? noInsets)
     defs += tiles.defs
     image = `<g${transform}${attr('fill', tiles.fill)}${look}>${outline.shape}</g>`
   } else {
-    const insets = mode?.mode === 'stretch' ? mode : { left: 0, top: 0, right: 0, bottom: 0 }
-    // The whole image is enlarged until the part that stays fills its rectangle
-    const width = (box.w * Math.max(0, 1 - insets.left - insets.right)) / Math.max(0.001, 1 - left - right)
-    const height = (box.h * Math.max(0, 1 - insets.top - insets.bottom)) / Math.max(0.001, 1 - top - bottom)
-    const x = box.x + box.w * insets.left - width * left
-    const y = box.y + box.h * insets.top - height * top
+    const insets = mode?.mode === 'stretch' ? mode : noInsets
     let clip = ''
     if (crop || outline.isSpecial || insets.left || insets.top || insets.right || insets.bottom) {
       const id = nextDefId()
       defs = `<defs><clipPath${attr('id', id)}>${outline.shape}</clipPath></defs>${defs}`
       clip = attr('clip-path', `url(#${id})`)
     }
-    image =
-      `<g${transform}${clip}><image${attr('x', emuToPx(x))}${attr('y', emuToPx(y))}` +
-      `${attr('width', emuToPx(width))}${attr('height', emuToPx(height))}${attr('href', uri)}` +
-      ` preserveAspectRatio="none"${look}/></g>`
+    const place = rectAttributes(stretchedImageBox(box, insets, crop ?? noInsets))
+    image = `<g${transform}${clip}><image${place}${attr('href', uri)} preserveAspectRatio="none"${look}/></g>`
   }
 
   const hasOutline = paint.stroke !== 'none' && paint.strokeWidth > 0
@@ -137,7 +132,7 @@ function pictureUri({ shape, bytes, format }: PictureInput): string | null {
 }
 
 /** The shape that an image fills, for clips, fills and outlines alike. */
-function pictureOutline(shape: ShapeHandle, box: Box): { shape: string; isSpecial: boolean } {
+function pictureOutline(shape: ShapeHandle, box: Rect): { shape: string; isSpecial: boolean } {
   const preset = getPresetGeometry(shape)
   const custom = preset === null ? findCustomGeometry(shape) : null
   const geometry = custom
@@ -157,10 +152,7 @@ function pictureOutline(shape: ShapeHandle, box: Box): { shape: string; isSpecia
   if (data) {
     return { shape: `<path${attr('d', data)} clip-rule="evenodd" fill-rule="evenodd"/>`, isSpecial: true }
   }
-  const rect =
-    `<rect${attr('x', emuToPx(box.x))}${attr('y', emuToPx(box.y))}${attr('width', emuToPx(box.w))}` +
-    `${attr('height', emuToPx(box.h))}/>`
-  return { shape: rect, isSpecial: false }
+  return { shape: `<rect${rectAttributes(box)}/>`, isSpecial: false }
 }
 
 /** A dashed box in place of a picture that can't be shown, saying why. */

@@ -1,4 +1,4 @@
-import { attr, escapeSvgText, formatCoord } from '../svg-output'
+import { attr, escapeSvgText, formatCoord, type Rect } from '../svg-output'
 import { emitDecorationLines, emitHighlightRects } from './decorations'
 import {
   emitBevelLayer,
@@ -13,7 +13,6 @@ import type {
   BulletPiece,
   LinePlacement,
   PaintFactory,
-  Rect,
   TextEffectKind,
   TextPiece,
   TextRenderInput,

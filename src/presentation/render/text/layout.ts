@@ -1,3 +1,4 @@
+import type { Rect } from '../svg-output'
 import { breakParagraph, withoutTrailingSpaces } from './line-breaking'
 import type {
   BulletPiece,
@@ -9,7 +10,6 @@ import type {
   MeasureText,
   PieceMetrics,
   PxColumns,
-  Rect,
   TextAnchor,
   TextLayoutInput,
   TextLayoutResult,

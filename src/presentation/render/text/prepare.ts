@@ -16,12 +16,12 @@ import {
 import { getCustomGeometry } from '../geometry/custom-geometry'
 import { getPresetGeometryForBox } from '../geometry/preset-geometry'
 import { type RenderContext, renderTextColor } from '../render-state'
-import { emuPerPx } from '../svg-output'
+import { emuPerPx, type Rect } from '../svg-output'
 import { measureLayoutHeight } from './layout'
 import { computeNumberLabels } from './numbering'
 import { prepareParagraphs } from './paragraphs'
 import { buildLayoutInput } from './pieces'
-import type { Rect, TextRenderInput, VerticalMode } from './records'
+import type { TextRenderInput, VerticalMode } from './records'
 import { lineTurn } from './records'
 
 const defaultSideInset = 91440

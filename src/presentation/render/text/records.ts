@@ -4,6 +4,7 @@ import type { ThemeContext } from '../../model/color/theme'
 import type { Bullet, BulletDetail, TabStop, TextAlign, TextSpacing } from '../../model/text/paragraph-format'
 import type { RunFormat } from '../../model/text/run-format'
 import type { TextBevel } from '../paint/text-bevel'
+import type { Rect } from '../svg-output'
 
 /** The font that a text is measured in. */
 export interface MeasureFont {
@@ -27,14 +28,6 @@ export type MeasureText = (text: string, font: MeasureFont) => TextMetrics
 
 /** Turns a typeface of the deck into the family that is written and measured. */
 export type ResolveFamily = (typeface: string | null | undefined) => string
-
-/** A rectangle; EMU or px as its holder says. */
-export interface Rect {
-  x: number
-  y: number
-  w: number
-  h: number
-}
 
 /** Lines turned clockwise, in "eastAsian" with upright Chinese characters; or letters stacked upright. */
 export type VerticalMode = 'none' | 'cw90' | 'cw270' | 'eastAsian' | 'upright'

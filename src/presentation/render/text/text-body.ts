@@ -4,10 +4,10 @@ import { getTextBody3d } from '../../model/shape/shape-3d'
 import { getTextRotation } from '../../model/text/text-bodies'
 import { buildTextBevel } from '../paint/text-bevel'
 import type { RenderContext, TextLayoutMode } from '../render-state'
-import { attr, emuToPx } from '../svg-output'
+import { attr, emuToPx, type Rect } from '../svg-output'
 import { renderPreparedText } from './emit'
 import { prepareTextBody } from './prepare'
-import type { Rect, TextRenderInput } from './records'
+import type { TextRenderInput } from './records'
 import { renderXhtmlText, withCssFonts, type XhtmlPlace } from './xhtml'
 
 /** Draws the text of a shape whose rectangle is `box` (EMU). Empty when there is nothing to draw. */

@@ -12,7 +12,6 @@ import { cached, discardTimelineCache } from './cache'
 import { passes } from './fold'
 import { markTimelineOutbox, reconcileOutbox } from './outbox'
 import { acknowledgeConversation } from './read-marks'
-import { topRow } from './reading-place'
 import { reconcileTimelineOutbox } from './receipts'
 import { orderedRecords, recordsChanged } from './records'
 import { applyEvent } from './reducer'
@@ -22,8 +21,6 @@ import { historyVersion, rememberHistoryVersion } from './revision'
 export const HISTORY_PAGE_SIZE = 100
 /** The next older page is read when its marker comes this close to the view's top. */
 const loadMargin = 240
-/** So close to its end, a view stays there when new text comes. */
-const followMargin = 180
 /** After a failure, a page that nobody has asked for waits so long for its next attempt. */
 const retryPause = 5_000
 
@@ -110,7 +107,6 @@ async function readHistory(generation: number, older: boolean): Promise<void> {
   }
   if (older && !page.nativeHistory) void cached(key, page)
 
-  const keepPlace = notePlace(older)
   if (older) applyOlderPage(page)
   else applyRecentPage(page)
   recordsChanged()
@@ -124,7 +120,6 @@ async function readHistory(generation: number, older: boolean): Promise<void> {
   hooks.renderMessages?.()
   hooks.renderHeader?.()
   if (!older) hooks.renderApprovals?.()
-  if (!store.chatSelectionActive) keepPlace()
   saveHistory()
   reconcileTimelineOutbox(sid).catch(() => {})
   watchHistory()
@@ -199,24 +194,6 @@ function turnPage({ before, hasMore }: HistoryPage): void {
   if (store.historyBefore && before > store.historyBefore) return
   store.historyBefore = before
   store.hasOlder = hasMore
-}
-
-/** Notes what the reader sees, and gives the function that puts it back after the list has changed. */
-function notePlace(older: boolean): () => void {
-  const view = $('messages')
-  const { scrollHeight, scrollTop, clientHeight } = view
-  if (!older) {
-    const atEnd = scrollHeight - scrollTop - clientHeight <= followMargin
-    return () => {
-      if (atEnd) view.scrollTop = view.scrollHeight // elsewhere the list has kept the place
-    }
-  }
-  const anchor = topRow()
-  const top = anchor?.getBoundingClientRect().top ?? 0
-  return () => {
-    if (anchor?.isConnected) view.scrollTop += anchor.getBoundingClientRect().top - top
-    else view.scrollTop = scrollTop + view.scrollHeight - scrollHeight
-  }
 }
 
 let observer: IntersectionObserver | undefined

@@ -1,0 +1,73 @@
+import { assert, test } from 'vitest'
+import { startHost } from '../../practice/host'
+import { openApp } from '../../practice/open-app'
+
+const question = { type: 'userMessage', text: '为什么失败？' } as const
+
+test('a start without the host shows what the device keeps, and goes on when the host is back', async () => {
+  const host = startHost({ sessions: [{ id: 's1', title: '登录超时', items: [question] }] })
+  const app = await openApp(host, { session: 's1' })
+  await app.waitFor(() => app.text('#message-list').includes('为什么失败'))
+  await new Promise(resolve => app.window.requestIdleCallback(resolve)) // then it is saved
+
+  host.offline = true
+  await app.reload('s1')
+  await app.waitFor(() => app.text('#message-list').includes('为什么失败'))
+  assert.include(app.text('#connection'), '连接')
+  await app.tap('#menu')
+  assert.include(app.text('#projects'), '登录超时')
+
+  host.offline = false
+  host.push('s1', 'item/completed', { item: { id: 'a1', type: 'agentMessage', text: '网络太慢' } })
+  await app.waitFor(() => app.text('#message-list').includes('网络太慢'))
+  await app.waitFor(() => !app.text('#connection'))
+  assert.isTrue(app.find('#sidebar').matches('.open'), 'the user keeps what they have opened')
+})
+
+test('damaged values on the device keep nobody from starting', async () => {
+  const host = startHost({ sessions: [{ id: 's1', title: '登录超时' }] })
+  const app = await openApp(host)
+  app.close()
+  const damaged = ['view', 'pending-outboxes', 'chatSize', 'request-diagnostics', 'history-revision:s1']
+  for (const key of damaged) localStorage.setItem(key, '{"a":1}')
+  sessionStorage.setItem('server-navigation', '{"profileId":"legacy"}')
+  await keepOnDevice({
+    navigation: 5,
+    'conversation:s1': { historyRevision: 9 },
+    'outbox:s1': 'x',
+    'details:s1': 1,
+  })
+
+  await app.reload()
+  await app.tap('#recent-sessions .words')
+  await app.send('继续')
+  await app.waitFor(() => host.queuedTexts('s1').length, 'the message')
+})
+
+function keepOnDevice(values: Record<string, unknown>): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const request = indexedDB.open('vantle-history', 2)
+    request.onerror = () => reject(request.error)
+    request.onsuccess = () => {
+      const transaction = request.result.transaction('cache', 'readwrite')
+      for (const [key, value] of Object.entries(values)) transaction.objectStore('cache').put(value, key)
+      transaction.oncomplete = () => {
+        request.result.close()
+        resolve()
+      }
+    }
+  })
+}
+
+test('a start that the host refuses is tried again when the user comes back', async () => {
+  const host = startHost({ sessions: [{ id: 's1', title: '登录超时' }] })
+  host.fail('GET /projects', 403, '访问已被收回')
+  const app = await openApp(host)
+  await app.tap('会话')
+  await app.waitFor(() => app.text('#connection') === '访问已被收回')
+
+  const { setAppForeground } = app.window as unknown as { setAppForeground(visible: boolean): void }
+  setAppForeground(false)
+  setAppForeground(true)
+  await app.waitFor(() => app.text('#message-list').includes('登录超时'))
+})

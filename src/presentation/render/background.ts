@@ -1,5 +1,5 @@
 import type { ThemeContext } from '../model/color/theme'
-import type { LayoutHandle, PresentationHandle, SlideHandle, SlideSize } from '../model/deck/handles'
+import type { LayoutHandle, SlideHandle, SlideSize } from '../model/deck/handles'
 import {
   type BackgroundFill,
   getBackgroundImageAlpha,
@@ -38,7 +38,6 @@ export interface SlideBackground {
 
 /** Draws the background of the slide, else of its layout, else of its master. */
 export function renderBackground(
-  presentation: PresentationHandle,
   slide: SlideHandle,
   layout: LayoutHandle | null,
   theme: ThemeContext,
@@ -49,7 +48,7 @@ export function renderBackground(
     defs: paint?.defs ?? '',
     markup: cover(attr('fill', '#FFFFFF')) + (paint ? cover(attr('fill', paint.fill)) : ''),
   })
-  const background = findBackground(presentation, slide, layout)
+  const background = findBackground(slide, layout)
   switch (background.kind) {
     case 'solid': {
       const color = attr('fill', resolvePaintColor(background.color, theme, '#FFFFFF'))
@@ -60,22 +59,19 @@ export function renderBackground(
     case 'gradient': {
       const gradient =
         getSlideBackgroundGradient(slide) ??
-        (layout && (getLayoutBackgroundGradient(layout) ?? getMasterBackgroundGradient(presentation, layout)))
+        (layout && (getLayoutBackgroundGradient(layout) ?? getMasterBackgroundGradient(layout)))
       return painted(gradient && buildGradientPaint(gradient, theme))
     }
     case 'pattern': {
       const pattern =
-        getSlideBackgroundPattern(presentation, slide) ??
-        (layout &&
-          (getLayoutBackgroundPattern(presentation, layout) ??
-            getMasterBackgroundPattern(presentation, layout)))
+        getSlideBackgroundPattern(slide) ??
+        (layout && (getLayoutBackgroundPattern(layout) ?? getMasterBackgroundPattern(layout)))
       return painted(pattern && buildPatternPaint(pattern))
     }
     case 'image': {
       const bytes =
         getSlideBackgroundImage(slide) ??
-        (layout &&
-          (getLayoutBackgroundImage(presentation, layout) ?? getMasterBackgroundImage(presentation, layout)))
+        (layout && (getLayoutBackgroundImage(layout) ?? getMasterBackgroundImage(layout)))
       const image = bytes ? renderImage(slide, imageDataUri(bytes), size) : ''
       return { defs: '', markup: cover(attr('fill', '#FFFFFF')) + image }
     }
@@ -84,15 +80,11 @@ export function renderBackground(
   }
 }
 
-function findBackground(
-  presentation: PresentationHandle,
-  slide: SlideHandle,
-  layout: LayoutHandle | null,
-): BackgroundFill {
+function findBackground(slide: SlideHandle, layout: LayoutHandle | null): BackgroundFill {
   const own = getSlideBackground(slide)
   if (own.kind !== 'inherit' || !layout) return own
   const ofLayout = getLayoutBackground(layout)
-  return ofLayout.kind === 'inherit' ? getMasterBackground(presentation, layout) : ofLayout
+  return ofLayout.kind === 'inherit' ? getMasterBackground(layout) : ofLayout
 }
 
 const coverRect = ({ width, height }: SlideSize, attributes: string) =>

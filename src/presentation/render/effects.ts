@@ -1,4 +1,4 @@
-import type { PresentationHandle, ShapeHandle } from '../model/deck/handles'
+import type { ShapeHandle } from '../model/deck/handles'
 import { type EffectSpec, getEffectsEffective } from '../model/shape/effects'
 import { nextDefId } from './render-state'
 import { attr, emuPerPx, emuToPx, formatPx, type Rect } from './svg-output'
@@ -7,11 +7,8 @@ import { attr, emuPerPx, emuToPx, formatPx, type Rect } from './svg-output'
  * One filter for a shape's shadows, glow, soft edges and blur. The drawing goes into a `g` whose `filter` is
  * `url(#id)`; `defs` is written before it.
  */
-export function buildEffectFilter(
-  presentation: PresentationHandle,
-  shape: ShapeHandle,
-): { id: string; defs: string } | null {
-  const effects = readEffects(presentation, shape)
+export function buildEffectFilter(shape: ShapeHandle): { id: string; defs: string } | null {
+  const effects = readEffects(shape)
   if (!effects.length) return null
   const id = nextDefId()
 
@@ -107,12 +104,11 @@ export function buildEffectFilter(
 
 /** The mirrored, fading copy of `markup`, to be written in front of the drawing. The box is in EMU. */
 export function renderReflection(
-  presentation: PresentationHandle,
   shape: ShapeHandle,
   markup: string,
   box: Rect,
 ): { svg: string; defs: string } | null {
-  const effect = readEffects(presentation, shape).find(each => each.kind === 'reflection')
+  const effect = readEffects(shape).find(each => each.kind === 'reflection')
   if (!effect) return null
   const { scaleY = -1, startOpacity = 1, opacity = 0, startPosition = 0 } = effect
   const endPosition = Math.max(startPosition, effect.endPosition ?? 1)
@@ -136,9 +132,9 @@ export function renderReflection(
 }
 
 /** A shape whose effects can't be read is drawn without them. */
-function readEffects(presentation: PresentationHandle, shape: ShapeHandle): EffectSpec[] {
+function readEffects(shape: ShapeHandle): EffectSpec[] {
   try {
-    return getEffectsEffective(presentation, shape)
+    return getEffectsEffective(shape)
   } catch {
     return []
   }

@@ -1,4 +1,4 @@
-import type { ClickAction, PresentationHandle } from '../model/deck/handles'
+import type { ClickAction } from '../model/deck/handles'
 import { getSlideIndex } from '../model/deck/presentation'
 
 const internalTargets: { [kind in ClickAction['kind']]?: string } = {
@@ -14,10 +14,7 @@ const internalTargets: { [kind in ClickAction['kind']]?: string } = {
  * The link target of a click action. Targets within the show begin with "#"; a URL from the deck passes only with a
  * scheme that cannot run anything.
  */
-export function clickActionHref(
-  presentation: PresentationHandle,
-  action: ClickAction | null | undefined,
-): string | undefined {
+export function clickActionHref(action: ClickAction | null | undefined): string | undefined {
   if (!action) return undefined
   switch (action.kind) {
     case 'url':
@@ -25,7 +22,7 @@ export function clickActionHref(
     case 'customShow':
       return `#pptx-custom-show?id=${action.id}&return=${action.returnToShow}`
     case 'slide': {
-      const index = getSlideIndex(presentation, action.slide)
+      const index = getSlideIndex(action.slide)
       return index < 0 ? undefined : `#slide-${index + 1}`
     }
     default:

@@ -1,5 +1,5 @@
 import type { ThemeContext } from '../model/color/theme'
-import type { PresentationHandle, ShapeHandle } from '../model/deck/handles'
+import type { ShapeHandle } from '../model/deck/handles'
 import { getGroupChildren, getPlaceholderType, getShapeKind } from '../model/deck/shape-tree'
 import { detectImageFormat } from '../model/package/image-headers'
 import { getObjectPictureBytes } from '../model/shape/embedded-objects'
@@ -44,14 +44,13 @@ import { renderTextBody } from './text/text-body'
 /** Draws a shape with its link. Empty for a hidden shape and for one that shows nothing. */
 export function renderShapeWithLink(
   shape: ShapeHandle,
-  presentation: PresentationHandle,
   theme: ThemeContext | null,
   context: RenderContext,
 ): string {
   if (isShapeHidden(shape)) return ''
-  let markup = renderShape(shape, presentation, theme, context)
+  let markup = renderShape(shape, theme, context)
   if (!markup) return ''
-  const href = clickActionHref(presentation, getShapeClickAction(shape))
+  const href = clickActionHref(getShapeClickAction(shape))
   if (href) {
     const target = href.startsWith('#') ? '' : ' target="_blank" rel="noopener noreferrer"'
     const tooltip = getShapeTooltip(shape)
@@ -61,76 +60,62 @@ export function renderShapeWithLink(
   return context.ownShapes ? `<g${attr('data-pptx-shape-id', getShapeId(shape))}>${markup}</g>` : markup
 }
 
-function renderShape(
-  shape: ShapeHandle,
-  presentation: PresentationHandle,
-  theme: ThemeContext | null,
-  context: RenderContext,
-): string {
-  const ownBox = getTransformEffective(presentation, shape)
+function renderShape(shape: ShapeHandle, theme: ThemeContext | null, context: RenderContext): string {
+  const ownBox = getTransformEffective(shape)
   if (!ownBox) return ''
   const box = shownBox(ownBox, getShapeRotation(shape), context.groupScale)
   const hasArea = box.w > 0 && box.h > 0
   switch (getShapeKind(shape)) {
     case 'group':
-      return box.w > 0 || box.h > 0 ? renderGroup(shape, presentation, theme, context, box) : ''
+      return box.w > 0 || box.h > 0 ? renderGroup(shape, theme, context, box) : ''
     case 'graphicFrame':
-      return hasArea ? renderFrame(shape, presentation, theme, context, box) : ''
+      return hasArea ? renderFrame(shape, theme, context, box) : ''
     case 'connector':
-      return box.w > 0 || box.h > 0
-        ? renderConnector(shape, box, theme, paintOf(shape, presentation, theme, box))
-        : ''
+      return box.w > 0 || box.h > 0 ? renderConnector(shape, box, theme, paintOf(shape, theme, box)) : ''
     case 'picture':
       if (!hasArea) return ''
       return renderPicture({
-        presentation,
         shape,
         box,
         transform: shapeTransform(shape, box),
         text: '',
         bytes: getPictureBytes(shape),
         format: getPictureFormat(shape),
-        paint: paintOf(shape, presentation, theme, box),
+        paint: paintOf(shape, theme, box),
       })
     case 'shape':
-      return renderPlainShape(shape, presentation, theme, context, box)
+      return renderPlainShape(shape, theme, context, box)
   }
 }
 
-function paintOf(
-  shape: ShapeHandle,
-  presentation: PresentationHandle,
-  theme: ThemeContext | null,
-  box: ShapeBounds,
-): ShapePaint {
-  const fill = getFillEffective(presentation, shape)
-  return resolveShapePaint(shape, fill, getLineEffective(presentation, shape), theme, presentation, box)
+function paintOf(shape: ShapeHandle, theme: ThemeContext | null, box: ShapeBounds): ShapePaint {
+  const fill = getFillEffective(shape)
+  return resolveShapePaint(shape, fill, getLineEffective(shape), theme, box)
 }
 
 function renderPlainShape(
   shape: ShapeHandle,
-  presentation: PresentationHandle,
   theme: ThemeContext | null,
   context: RenderContext,
   box: ShapeBounds,
 ): string {
-  const text = shapeText(shape, presentation, theme, context, box)
-  const paint = paintOf(shape, presentation, theme, box)
+  const text = shapeText(shape, theme, context, box)
+  const paint = paintOf(shape, theme, box)
   if (!(box.w > 0 && box.h > 0)) return flatLine(shape, box, theme, paint) + text
 
   const transform = shapeTransform(shape, box)
-  const fillKind = getFillEffective(presentation, shape).kind
+  const fillKind = getFillEffective(shape).kind
   if (fillKind === 'image') {
     const [bytes, format] = [getBlipFillBytes(shape), getPictureFormat(shape)]
-    return renderPicture({ presentation, shape, box, transform, text, bytes, format, paint })
+    return renderPicture({ shape, box, transform, text, bytes, format, paint })
   }
   if (fillKind === 'background') showBackground(paint, shape, box, context)
 
   const geometry = shapeGeometry(shape, box, paint)
-  const filter = buildEffectFilter(presentation, shape)
+  const filter = buildEffectFilter(shape)
   // A filter shows nothing of a drawing without an area, such as an upright line: the box lends it its own
   const room = filter && findCustomGeometry(shape) ? `<rect${rectAttributes(box)} fill="none"/>` : ''
-  const reflection = renderReflection(presentation, shape, geometry.markup, box)
+  const reflection = renderReflection(shape, geometry.markup, box)
   const name = getShapeName(shape)
   const label = getShapeTitle(shape) ?? getShapeDescription(shape)
   const marks =
@@ -218,12 +203,11 @@ function showBackground(
 /** The shape's text in a group of its own: a shape's flips never mirror its text. */
 function shapeText(
   shape: ShapeHandle,
-  presentation: PresentationHandle,
   theme: ThemeContext | null,
   context: RenderContext,
   box: ShapeBounds,
 ): string {
-  const text = renderTextBody(presentation, shape, box, theme, getPlaceholderType(shape), context)
+  const text = renderTextBody(shape, box, theme, getPlaceholderType(shape), context)
   if (!text) return ''
   const angle = (getShapeRotation(shape) + (getShapeFlips(shape)?.vertical ? 180 : 0)) % 360
   const { cx, cy, mirrorX } = centreOf(box)
@@ -233,7 +217,6 @@ function shapeText(
 
 function renderFrame(
   shape: ShapeHandle,
-  presentation: PresentationHandle,
   theme: ThemeContext | null,
   context: RenderContext,
   box: ShapeBounds,
@@ -246,14 +229,14 @@ function renderFrame(
     return chart || fallbackBox('chart', 'chart (unsupported kind)', box, transform)
   }
   if (isTableFrame(shape)) {
-    const table = renderTable(shape, presentation, x, y, w, h, transform, theme, context)
+    const table = renderTable(shape, x, y, w, h, transform, theme, context)
     return table || fallbackBox('graphicFrame', tableLabel(shape), box, transform)
   }
   const bytes = getObjectPictureBytes(shape)
   if (bytes) {
-    const paint = paintOf(shape, presentation, theme, box)
+    const paint = paintOf(shape, theme, box)
     const format = detectImageFormat(bytes)
-    return renderPicture({ presentation, shape, box, transform, text: '', bytes, format, paint })
+    return renderPicture({ shape, box, transform, text: '', bytes, format, paint })
   }
   return fallbackBox('graphicFrame', 'graphicFrame', box, transform)
 }
@@ -273,7 +256,6 @@ function tableLabel(shape: ShapeHandle): string {
  */
 function renderGroup(
   group: ShapeHandle,
-  presentation: PresentationHandle,
   theme: ThemeContext | null,
   context: RenderContext,
   box: ShapeBounds,
@@ -281,7 +263,7 @@ function renderGroup(
   const members = getGroupChildren(group)
   if (!members.length) return ''
   const draw = (memberContext: RenderContext) =>
-    members.map(member => renderShapeWithLink(member, presentation, theme, memberContext)).join('')
+    members.map(member => renderShapeWithLink(member, theme, memberContext)).join('')
   const space = getGroupTransform(group)
   if (!space) return `<g>${draw(context)}</g>`
 

@@ -42,7 +42,7 @@ export function renderSlideToSvg(
   const size = getSlideSize(presentation) ?? defaultSlideSize
   const layout = getSlideLayout(slide)
   const theme = getThemeContext(slide)
-  const number = getFirstSlideNumber(presentation) + Math.max(0, getSlideIndex(presentation, slide))
+  const number = getFirstSlideNumber(presentation) + Math.max(0, getSlideIndex(slide))
   setRenderState(getDefaultTextColor(slide) ?? '#000000', String(number))
   const context: RenderContext = {
     groupScale: { sx: 1, sy: 1 },
@@ -55,11 +55,10 @@ export function renderSlideToSvg(
     background: { id: '', width: size.width / emuPerPx, height: size.height / emuPerPx },
   }
 
-  const background = renderBackground(presentation, slide, layout, theme, size)
-  const decoration =
-    hasBackground && layout ? renderDecoration(presentation, slide, layout, theme, context) : ''
+  const background = renderBackground(slide, layout, theme, size)
+  const decoration = hasBackground && layout ? renderDecoration(slide, layout, theme, context) : ''
   const shapes = topLevelShapes(getSlideShapes(slide)).map(shape =>
-    renderShapeWithLink(shape, presentation, theme, context),
+    renderShapeWithLink(shape, theme, context),
   )
   const viewBox = attr('viewBox', `0 0 ${emuToPx(size.width)} ${emuToPx(size.height)}`)
   return [
@@ -81,7 +80,6 @@ function placeBackground({ markup }: SlideBackground, id: string, isShown: boole
 
 /** The shapes of master and layout. One that cannot be read costs the decoration, not the slide. */
 function renderDecoration(
-  presentation: PresentationHandle,
   slide: SlideHandle,
   layout: LayoutHandle,
   theme: ThemeContext,
@@ -89,10 +87,10 @@ function renderDecoration(
 ): string {
   if (slideHidesMasterShapes(slide)) return ''
   try {
-    const ofMaster = layoutHidesMasterShapes(layout) ? [] : getMasterDecorationShapes(presentation, layout)
-    const ofLayout = getLayoutDecorationShapes(presentation, layout)
+    const ofMaster = layoutHidesMasterShapes(layout) ? [] : getMasterDecorationShapes(layout)
+    const ofLayout = getLayoutDecorationShapes(layout)
     return [...topLevelShapes(ofMaster), ...topLevelShapes(ofLayout)]
-      .map(shape => renderShapeWithLink(shape, presentation, theme, { ...context, ownShapes: false }))
+      .map(shape => renderShapeWithLink(shape, theme, { ...context, ownShapes: false }))
       .join('')
   } catch {
     return ''

@@ -1,5 +1,5 @@
 import { getThemeContext, type ThemeContext } from '../model/color/theme'
-import type { CellHandle, PresentationHandle } from '../model/deck/handles'
+import type { CellHandle } from '../model/deck/handles'
 import { type CellParagraph, getCellRunFormatEffective } from '../model/table/table-styles'
 import { getCellAnchor, getCellMargins, getCellText3d, getCellTextVert } from '../model/table/tables'
 import { buildTextBevel } from './paint/text-bevel'
@@ -18,7 +18,6 @@ export function renderCellText(
   cell: CellHandle,
   paragraphs: CellParagraph[],
   box: Rect,
-  presentation: PresentationHandle,
   theme: ThemeContext | null,
   context: RenderContext,
 ): string {
@@ -35,9 +34,9 @@ export function renderCellText(
 
   const entries = paragraphs.map(paragraph => paragraph.elements)
   const runs = entries.map(items => items.filter(item => item.kind === 'r'))
-  const paraData = prepareParagraphs(presentation, cell, entries, {
+  const paraData = prepareParagraphs(cell, entries, {
     defaultPt: defaultSizePt,
-    formatOf: (index, selector) => getCellRunFormatEffective(presentation, cell, index, selector),
+    formatOf: (index, selector) => getCellRunFormatEffective(cell, index, selector),
     linkOf: (index, run) => {
       const { clickAction = null, tooltip = null } = runs[index]?.[run] ?? {}
       return { action: clickAction, tooltip }

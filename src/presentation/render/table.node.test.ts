@@ -18,14 +18,14 @@ const context: RenderContext = {
 /** Draws a table in a frame of 200 × 100 px, whatever sizes its grid has. */
 function draw(columns: number[], rows: string[], flip = '') {
   const grid = columns.map(width => `<a:gridCol w="${width}"/>`).join('')
-  const { presentation, slide, shapes } = openTestSlide(
+  const { slide, shapes } = openTestSlide(
     `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="2" name=""/></p:nvGraphicFramePr>
       <p:xfrm ${flip}><a:off x="0" y="0"/><a:ext cx="1905000" cy="952500"/></p:xfrm>
       <a:graphic><a:graphicData><a:tbl><a:tblGrid>${grid}</a:tblGrid>
       ${rows.map(cells => `<a:tr h="1000">${cells}</a:tr>`).join('')}</a:tbl></a:graphicData></a:graphic>
     </p:graphicFrame>`,
   )
-  return renderTable(shapes[0]!, presentation, 0, 0, 1905000, 952500, '', getThemeContext(slide), context)
+  return renderTable(shapes[0]!, 0, 0, 1905000, 952500, '', getThemeContext(slide), context)
 }
 
 function cell({ text = '', properties = '', attrs = '' } = {}): string {

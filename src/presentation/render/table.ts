@@ -1,5 +1,5 @@
 import type { ThemeContext } from '../model/color/theme'
-import type { CellHandle, PresentationHandle, ShapeHandle } from '../model/deck/handles'
+import type { CellHandle, ShapeHandle } from '../model/deck/handles'
 import type { GradientSpec } from '../model/shape/fills'
 import { getShapeFlips } from '../model/shape/shapes'
 import {
@@ -38,7 +38,6 @@ interface Area {
  */
 export function renderTable(
   frame: ShapeHandle,
-  presentation: PresentationHandle,
   x: number,
   y: number,
   w: number,
@@ -67,11 +66,11 @@ export function renderTable(
         right: columns[Math.min(columns.length - 1, column + span.gridSpan)]!,
         bottom: rows[Math.min(rows.length - 1, row + span.rowSpan)]!,
       }
-      const style = getTableCellStyleEffective(presentation, cell)
+      const style = getTableCellStyleEffective(cell)
       cells +=
         `<g${attr('data-pptx-cell', `${row},${column}`)}>` +
         `<rect${areaAttributes(area)}${cellFill(style, theme)}/>` +
-        `${cellText(cell, area, presentation, theme, context, reflected)}</g>`
+        `${cellText(cell, area, theme, context, reflected)}</g>`
       borders.add(style.borders, area)
     })
   })
@@ -82,7 +81,7 @@ export function renderTable(
     right: columns[table.cols] ?? columns.at(-1)!,
     bottom: rows.at(-1)!,
   }
-  const background = backgroundMarkup(getTableBackgroundEffective(presentation, frame), whole, theme)
+  const background = backgroundMarkup(getTableBackgroundEffective(frame), whole, theme)
   return `<g${transform}>${background}${cells}${borders.markup()}</g>`
 }
 
@@ -149,13 +148,12 @@ function backgroundMarkup(
 function cellText(
   cell: CellHandle,
   { left, top, right, bottom }: Area,
-  presentation: PresentationHandle,
   theme: ThemeContext | null,
   context: RenderContext,
   reflected: boolean,
 ): string {
   const box = { x: left, y: top, w: right - left, h: bottom - top }
-  const text = renderCellText(cell, getCellParagraphs(cell), box, presentation, theme, context)
+  const text = renderCellText(cell, getCellParagraphs(cell), box, theme, context)
   if (!text || !reflected) return text
   // A mirrored frame mirrors its cells; their text is turned back about the middle of each
   return `<g${attr('transform', `translate(${formatPx(left + right)} 0) scale(-1 1)`)}>${text}</g>`

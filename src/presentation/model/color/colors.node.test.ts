@@ -78,7 +78,7 @@ test('a slide draws everything under its own colour map', () => {
   ])
   assert.equal(getDefaultTextColor(slides[2]!), '#4472C4')
   for (const slide of slides) {
-    const [decoration] = getLayoutDecorationShapes(presentation, getSlideLayout(slide)!)
+    const [decoration] = getLayoutDecorationShapes(getSlideLayout(slide)!)
     assert.equal(
       getThemeContext(decoration!.slide),
       getThemeContext(slide),

@@ -35,7 +35,7 @@ test('shapes come in document order, each group followed by its members', () => 
 test('a layout lends its slides the shapes that are no placeholders', () => {
   const layout = group(named('logo'), named('title', 'type="title"')) + named('any', '')
   const presentation = openTestDeck({ layout, slides: [''] })
-  const shapes = getLayoutDecorationShapes(presentation, getSlideLayout(getSlides(presentation)[0]!)!)
+  const shapes = getLayoutDecorationShapes(getSlideLayout(getSlides(presentation)[0]!)!)
   assert.deepEqual(
     shapes.map(shape => shape.snapshot.name),
     ['', 'logo', 'any'],
@@ -95,5 +95,5 @@ test('a click leads where its action or relationship says', () => {
     links.map(([, expected]) => expected),
   )
   const jump = actions.find(action => action?.kind === 'slide')!
-  assert.equal(jump.kind === 'slide' && getSlideIndex(presentation, jump.slide), 1)
+  assert.equal(jump.kind === 'slide' && getSlideIndex(jump.slide), 1)
 })

@@ -1,14 +1,7 @@
 import { RelationshipType } from '../package/namespaces'
 import { parseXmlCached, relatedPartName } from '../package/package'
 import { getAttr, type XmlElement } from '../package/xml-tree'
-import type {
-  LayoutHandle,
-  PresentationHandle,
-  ShapeHandle,
-  ShapeSnapshot,
-  SlideHandle,
-  SlideSummary,
-} from './handles'
+import type { LayoutHandle, ShapeHandle, ShapeSnapshot, SlideHandle, SlideSummary } from './handles'
 import { buildSlideHandle } from './presentation'
 import { readLayoutSummary, readShapeTree } from './shape-tree'
 
@@ -62,17 +55,11 @@ function findLayoutMaster(layout: LayoutHandle): MasterSummary | null {
 }
 
 /** The layout's shapes that every slide shows: those that are no placeholders. */
-export function getLayoutDecorationShapes(
-  _presentation: PresentationHandle,
-  layout: LayoutHandle,
-): ShapeHandle[] {
+export function getLayoutDecorationShapes(layout: LayoutHandle): ShapeHandle[] {
   return decorationShapes(layout, layout)
 }
 
-export function getMasterDecorationShapes(
-  _presentation: PresentationHandle,
-  layout: LayoutHandle,
-): ShapeHandle[] {
+export function getMasterDecorationShapes(layout: LayoutHandle): ShapeHandle[] {
   const master = getLayoutMaster(layout)
   return master ? decorationShapes(layout, { partName: master.partName, part: master }) : []
 }

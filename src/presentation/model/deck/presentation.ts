@@ -121,9 +121,8 @@ function readSize(root: XmlElement, name: string): PartSize | null {
 }
 
 /** The slide's place in the show from 0, or −1. */
-export function getSlideIndex(presentation: PresentationHandle, slide: SlideHandle): number {
-  if (slide.package !== presentation.package) return -1
-  return getSlides(presentation).findIndex(other => other.partName === slide.partName)
+export function getSlideIndex(slide: SlideHandle): number {
+  return getSlides({ package: slide.package }).findIndex(other => other.partName === slide.partName)
 }
 
 export function getSlideSize(presentation: PresentationHandle): SlideSize | null {

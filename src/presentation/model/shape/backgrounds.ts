@@ -1,6 +1,6 @@
 import { type ColorRef, readColorAlpha, readColorRef, resolveColor } from '../color/colors'
 import { getThemeContext, type SlideThemeContext } from '../color/theme'
-import type { LayoutHandle, PresentationHandle, SlideHandle } from '../deck/handles'
+import type { LayoutHandle, SlideHandle } from '../deck/handles'
 import { getLayoutMaster, getSlideLayout } from '../deck/layouts'
 import { type Package, relatedPart } from '../package/package'
 import {
@@ -53,26 +53,19 @@ function masterLevel(layout: LayoutHandle): Level | null {
 
 export const getSlideBackground = (slide: SlideHandle) => readBackground(levelOf(slide))
 export const getLayoutBackground = (layout: LayoutHandle) => readBackground(levelOf(layout))
-export const getMasterBackground = (_presentation: PresentationHandle, layout: LayoutHandle) =>
-  readBackground(masterLevel(layout))
+export const getMasterBackground = (layout: LayoutHandle) => readBackground(masterLevel(layout))
 
 export const getSlideBackgroundGradient = (slide: SlideHandle) => readGradient(levelOf(slide))
 export const getLayoutBackgroundGradient = (layout: LayoutHandle) => readGradient(levelOf(layout))
-export const getMasterBackgroundGradient = (_presentation: PresentationHandle, layout: LayoutHandle) =>
-  readGradient(masterLevel(layout))
+export const getMasterBackgroundGradient = (layout: LayoutHandle) => readGradient(masterLevel(layout))
 
-export const getSlideBackgroundPattern = (_presentation: PresentationHandle, slide: SlideHandle) =>
-  readPattern(levelOf(slide))
-export const getLayoutBackgroundPattern = (_presentation: PresentationHandle, layout: LayoutHandle) =>
-  readPattern(levelOf(layout))
-export const getMasterBackgroundPattern = (_presentation: PresentationHandle, layout: LayoutHandle) =>
-  readPattern(masterLevel(layout))
+export const getSlideBackgroundPattern = (slide: SlideHandle) => readPattern(levelOf(slide))
+export const getLayoutBackgroundPattern = (layout: LayoutHandle) => readPattern(levelOf(layout))
+export const getMasterBackgroundPattern = (layout: LayoutHandle) => readPattern(masterLevel(layout))
 
 export const getSlideBackgroundImage = (slide: SlideHandle) => readImage(levelOf(slide))
-export const getLayoutBackgroundImage = (_presentation: PresentationHandle, layout: LayoutHandle) =>
-  readImage(levelOf(layout))
-export const getMasterBackgroundImage = (_presentation: PresentationHandle, layout: LayoutHandle) =>
-  readImage(masterLevel(layout))
+export const getLayoutBackgroundImage = (layout: LayoutHandle) => readImage(levelOf(layout))
+export const getMasterBackgroundImage = (layout: LayoutHandle) => readImage(masterLevel(layout))
 
 const backgroundOf = (level: Level | null) => findPmlChild(findPmlChild(level?.root, 'cSld'), 'bg')
 

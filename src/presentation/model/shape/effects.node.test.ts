@@ -11,8 +11,8 @@ test('shadows and reflections are read with their own defaults', () => {
   const effects = `<a:effectLst><a:outerShdw blurRad="50800" dir="5400000" sx="50%" ky="600000">
       <a:schemeClr val="accent1"><a:alpha val="40000"/></a:schemeClr></a:outerShdw><a:prstShdw prst="shdw1"/>
     <a:reflection dist="9" stA="50000" endPos="0.5" algn="nowhere"/><a:softEdge rad="7"/></a:effectLst>`
-  const { presentation, shapes } = openTestSlide(testShape({ properties: effects }))
-  assert.deepEqual(getEffectsEffective(presentation, shapes[0]!), [
+  const { shapes } = openTestSlide(testShape({ properties: effects }))
+  assert.deepEqual(getEffectsEffective(shapes[0]!), [
     {
       kind: 'outerShdw',
       color: '#4472C4',
@@ -40,12 +40,12 @@ test('effects come from the shape, its style or its placeholder; an empty list i
     ['style', testShape({ placeholder, after: styled(1) }), 3],
     ['style without effects', testShape({ placeholder, after: styled(0) }), undefined],
   ]
-  const { presentation, shapes } = openTestSlide(cases.map(([, markup]) => markup).join(''), {
+  const { shapes } = openTestSlide(cases.map(([, markup]) => markup).join(''), {
     theme: { formats: `<a:effectStyleLst><a:effectStyle>${glow(3)}</a:effectStyle></a:effectStyleLst>` },
     layout: testShape({ placeholder, properties: glow(1) }),
   })
   cases.forEach(([what, , radius], index) => {
-    const [effect] = getEffectsEffective(presentation, shapes[index]!)
+    const [effect] = getEffectsEffective(shapes[index]!)
     assert.equal(effect?.kind === 'glow' ? effect.radiusEmu : undefined, radius, what)
   })
 })

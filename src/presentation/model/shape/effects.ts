@@ -1,6 +1,6 @@
 import { type ColorMap, type ColorRef, readColorAlpha, resolveColor, type ThemeColors } from '../color/colors'
 import { getThemeContext } from '../color/theme'
-import type { PresentationHandle, ShapeHandle } from '../deck/handles'
+import type { ShapeHandle } from '../deck/handles'
 import { dmlChildren, findDmlChild, findPmlChild, getAttr, type XmlElement } from '../package/xml-tree'
 import { parseAngle, parseFraction, parseIntOrNull, type TileAlignment } from '../values'
 import { inheritedPlaceholders } from './inherited-placeholders'
@@ -60,7 +60,7 @@ interface Softening {
 export type EffectSpec = OuterShadow | InnerShadow | Glow | Reflection | Softening
 
 /** The shape's effects; where it says nothing of them, those of its placeholder on the layout or master. */
-export function getEffectsEffective(_presentation: PresentationHandle, shape: ShapeHandle): EffectSpec[] {
+export function getEffectsEffective(shape: ShapeHandle): EffectSpec[] {
   for (const { element } of [shape, ...inheritedPlaceholders(shape)]) {
     const effects = readOwnEffects(shape, element)
     if (effects) return effects

@@ -54,7 +54,7 @@ test('a shape shows its own fill, else that of its group, its style or its place
     ['centred titles are no titles here', testShape({ placeholder: 'type="ctrTitle"' }), 'inherit', null],
   ]
   const dark = `<a:solidFill>${scheme('accent1', '<a:lumMod val="75000"/>')}</a:solidFill>`
-  const { presentation, shapes } = openTestSlide(cases.map(([, markup]) => markup).join(''), {
+  const { shapes } = openTestSlide(cases.map(([, markup]) => markup).join(''), {
     theme: { formats },
     layout:
       testShape({ placeholder: 'type="pic" idx="4"', properties: dark }) +
@@ -63,21 +63,21 @@ test('a shape shows its own fill, else that of its group, its style or its place
   })
   const drawn = shapes.filter(shape => shape.snapshot.kind === 'shape')
   cases.forEach(([what, , kind, color], index) => {
-    assert.equal(getFillEffective(presentation, drawn[index]!).kind, kind, what)
-    assert.equal(getFillColorEffective(presentation, drawn[index]!), color, what)
+    assert.equal(getFillEffective(drawn[index]!).kind, kind, what)
+    assert.equal(getFillColorEffective(drawn[index]!), color, what)
   })
 })
 
 test('gradients keep their stops with colours of the slide, their shape and their direction', () => {
   const focus = '<a:fillToRect l="50000" t="50%" r="50000" b="50000"/>'
-  const { presentation, shapes } = openTestSlide(
+  const { shapes } = openTestSlide(
     testShape({ properties: gradient(`${twoStops}<a:lin ang="5400000" scaled="0"/>`, 'rotWithShape="0"') }) +
       testShape({ properties: gradient(`${twoStops}<a:path path="circle">${focus}</a:path>`) }) +
       testShape({ properties: gradient('<a:gsLst><a:gs><a:srgbClr val="FF0000"/></a:gs></a:gsLst>') }) +
       testShape({ after: fillRef(2, scheme('accent2')) }),
     { theme: { formats } },
   )
-  const [linear, round, empty, styled] = shapes.map(shape => getGradientFillEffective(presentation, shape))
+  const [linear, round, empty, styled] = shapes.map(shape => getGradientFillEffective(shape))
   const stops = [
     { offset: 1, color: '#00FF00', resolvedColor: '#00FF00' },
     { offset: 0, color: 'scheme:accent1', opacity: 0.4, brightness: -0.25, resolvedColor: '#2F5597' },
@@ -91,13 +91,13 @@ test('gradients keep their stops with colours of the slide, their shape and thei
 
 test('pattern colours and opacity are read with the fill', () => {
   const colors = `<a:fgClr>${scheme('tx1')}</a:fgClr><a:bgClr>${scheme('phClr')}</a:bgClr>`
-  const { presentation, shapes } = openTestSlide(
+  const { shapes } = openTestSlide(
     testShape({ properties: `<a:pattFill prst="foo">${colors}</a:pattFill>` }) +
       testShape({ properties: `<a:solidFill>${scheme('bg1', '<a:alpha val="25000"/>')}</a:solidFill>` }),
     { master: { after: '<p:clrMap tx1="accent6"/>' } },
   )
   const [pattern, glass] = shapes as [ShapeHandle, ShapeHandle]
-  assert.deepEqual(getPatternFillEffective(presentation, pattern), {
+  assert.deepEqual(getPatternFillEffective(pattern), {
     preset: 'pct50',
     foreground: '#70AD47',
     background: '#FFFFFF',

@@ -7,7 +7,7 @@ import {
   resolveColor,
 } from '../color/colors'
 import { getThemeContext, type ThemeContext } from '../color/theme'
-import type { PresentationHandle, ShapeHandle, ShapeSnapshot } from '../deck/handles'
+import type { ShapeHandle, ShapeSnapshot } from '../deck/handles'
 import {
   childElements,
   dmlChildren,
@@ -67,7 +67,7 @@ const fillKinds = new Map<string, Exclude<ShapeFill['kind'], 'background' | 'inh
   ['blipFill', 'image'],
 ])
 
-export function getFillEffective(_presentation: PresentationHandle, shape: ShapeHandle): ShapeFill {
+export function getFillEffective(shape: ShapeHandle): ShapeFill {
   const fill = findFill(shape)
   if (fill === 'background') return { kind: 'background' }
   const kind = fill && fillKinds.get(fill.name.localName)
@@ -76,16 +76,13 @@ export function getFillEffective(_presentation: PresentationHandle, shape: Shape
 }
 
 /** #RRGGBB of a solid fill, or null. */
-export function getFillColorEffective(_presentation: PresentationHandle, shape: ShapeHandle): string | null {
+export function getFillColorEffective(shape: ShapeHandle): string | null {
   const { theme, colorMap } = getThemeContext(shape.slide)
   return resolveColor(solidColorElement(shape), theme, colorMap)
 }
 
 /** The opacity of a solid fill, or null where its colour says nothing of it. */
-export function getFillOpacityEffective(
-  shape: ShapeHandle,
-  _presentation?: PresentationHandle,
-): number | null {
+export function getFillOpacityEffective(shape: ShapeHandle): number | null {
   return readColorAlpha(solidColorElement(shape))
 }
 
@@ -93,17 +90,11 @@ function solidColorElement(shape: ShapeHandle): XmlElement | null {
   return firstDmlChild(effectiveFill(shape, 'solidFill'))
 }
 
-export function getGradientFillEffective(
-  _presentation: PresentationHandle,
-  shape: ShapeHandle,
-): GradientSpec | null {
+export function getGradientFillEffective(shape: ShapeHandle): GradientSpec | null {
   return readGradientFill(effectiveFill(shape, 'gradFill'), getThemeContext(shape.slide))
 }
 
-export function getPatternFillEffective(
-  _presentation: PresentationHandle,
-  shape: ShapeHandle,
-): PatternSpec | null {
+export function getPatternFillEffective(shape: ShapeHandle): PatternSpec | null {
   const fill = effectiveFill(shape, 'pattFill')
   if (!fill) return null
   const pattern = readPatternFill(fill, getThemeContext(shape.slide))

@@ -20,17 +20,17 @@ const formats = `<a:fillStyleLst/><a:lnStyleLst><a:ln w="12700" cap="rnd"><a:sol
 
 test("a shape's own line changes only what it names in the line of its style", () => {
   const own = `<a:ln w="28575"><a:prstDash val="dash"/><a:round/><a:headEnd type="oval" w="lg" len="huge"/></a:ln>`
-  const { presentation, shapes } = openTestSlide(testShape({ properties: own, after: styled(1) }), {
+  const { shapes } = openTestSlide(testShape({ properties: own, after: styled(1) }), {
     theme: { formats },
   })
   const shape = shapes[0]!
-  assert.deepEqual(getLineEffective(presentation, shape), {
+  assert.deepEqual(getLineEffective(shape), {
     kind: 'solid',
     color: 'scheme:accent1',
     widthEmu: 28575,
   })
   assert.deepEqual(
-    [getLineColor(presentation, shape), getLineCap(shape), getLineDash(shape), getLineJoin(shape)],
+    [getLineColor(shape), getLineCap(shape), getLineDash(shape), getLineJoin(shape)],
     ['#4472C4', 'rnd', 'dash', 'round'],
   )
   assert.deepEqual(getLineEnds(shape, 'head'), { type: 'oval', width: 'lg' })
@@ -62,14 +62,14 @@ test('a line comes from the shape, its style or its placeholder', () => {
     ],
     ['other type', testShape({ placeholder: 'type="ctrTitle"' }), 'inherit', null],
   ]
-  const { presentation, shapes } = openTestSlide(cases.map(([, markup]) => markup).join(''), {
+  const { shapes } = openTestSlide(cases.map(([, markup]) => markup).join(''), {
     theme: { formats },
     layout: testShape({ placeholder: 'type="title"', properties: '<a:ln><a:solidFill/></a:ln>' }),
     master: testShape({ placeholder: 'type="title"', properties: `<a:ln>${solid('00FF00')}</a:ln>` }),
   })
   cases.forEach(([what, , kind, color], index) => {
-    assert.equal(getLineEffective(presentation, shapes[index]!).kind, kind, what)
-    assert.equal(getLineColor(presentation, shapes[index]!), color, what)
+    assert.equal(getLineEffective(shapes[index]!).kind, kind, what)
+    assert.equal(getLineColor(shapes[index]!), color, what)
   })
   assert.equal(getLineGradient(shapes[3]!)?.stops[0]?.resolvedColor, '#ED7D31')
 })

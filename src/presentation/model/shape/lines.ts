@@ -1,6 +1,6 @@
 import { type ColorRef, readColorAlpha, readColorRef, resolveColor } from '../color/colors'
 import { getThemeContext } from '../color/theme'
-import type { PresentationHandle, ShapeHandle } from '../deck/handles'
+import type { ShapeHandle } from '../deck/handles'
 import {
   dmlChildren,
   dmlName,
@@ -45,18 +45,18 @@ interface LineEnd {
 const oneOf = <T extends string>(words: readonly T[], text: string | null) =>
   words.find(word => word === text) ?? null
 
-export function getLineEffective(_presentation: PresentationHandle, shape: ShapeHandle): LineStyle {
+export function getLineEffective(shape: ShapeHandle): LineStyle {
   const line = findLine(shape)
   return (line && readLineStyle(line)) ?? { kind: 'inherit' }
 }
 
 /** #RRGGBB of a solid line, or null. */
-export function getLineColor(_presentation: PresentationHandle, shape: ShapeHandle): string | null {
+export function getLineColor(shape: ShapeHandle): string | null {
   const { theme, colorMap } = getThemeContext(shape.slide)
   return resolveColor(solidColorElement(shape), theme, colorMap)
 }
 
-export function getLineOpacity(shape: ShapeHandle, _presentation?: PresentationHandle): number | null {
+export function getLineOpacity(shape: ShapeHandle): number | null {
   return readColorAlpha(solidColorElement(shape))
 }
 
@@ -64,33 +64,29 @@ function solidColorElement(shape: ShapeHandle): XmlElement | null {
   return firstDmlChild(findDmlChild(findLine(shape), 'solidFill'))
 }
 
-export function getLineGradient(shape: ShapeHandle, _presentation?: PresentationHandle): GradientSpec | null {
+export function getLineGradient(shape: ShapeHandle): GradientSpec | null {
   return readGradientFill(findDmlChild(findLine(shape), 'gradFill'), getThemeContext(shape.slide))
 }
 
-export function getLineCap(shape: ShapeHandle, _presentation?: PresentationHandle): LineCap | null {
+export function getLineCap(shape: ShapeHandle): LineCap | null {
   return oneOf(lineCaps, getAttr(findLine(shape), 'cap'))
 }
 
-export function getLineCompound(shape: ShapeHandle, _presentation?: PresentationHandle): LineCompound | null {
+export function getLineCompound(shape: ShapeHandle): LineCompound | null {
   return oneOf(lineCompounds, getAttr(findLine(shape), 'cmpd'))
 }
 
-export function getLineJoin(shape: ShapeHandle, _presentation?: PresentationHandle): LineJoin | null {
+export function getLineJoin(shape: ShapeHandle): LineJoin | null {
   const line = findLine(shape)
   return lineJoins.find(name => findDmlChild(line, name)) ?? null
 }
 
 /** The name of a preset dash, or null. */
-export function getLineDash(shape: ShapeHandle, _presentation?: PresentationHandle): string | null {
+export function getLineDash(shape: ShapeHandle): string | null {
   return getAttr(findDmlChild(findLine(shape), 'prstDash'), 'val')
 }
 
-export function getLineEnds(
-  shape: ShapeHandle,
-  end: 'head' | 'tail',
-  _presentation?: PresentationHandle,
-): LineEnd | null {
+export function getLineEnds(shape: ShapeHandle, end: 'head' | 'tail'): LineEnd | null {
   const element = findDmlChild(findLine(shape), `${end}End`)
   const type = getAttr(element, 'type')
   if (!type) return null

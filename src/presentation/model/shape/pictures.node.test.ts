@@ -67,7 +67,7 @@ test('an image is found through the relationships of the part that shows it', ()
 
 test('an image is laid, cropped and recoloured as its fill says', () => {
   const colors = '<a:prstClr val="black"/><a:schemeClr val="phClr"/>'
-  const { presentation, shapes } = openTestSlide(
+  const { shapes } = openTestSlide(
     picture(
       `<a:blip><a:alphaModFix/><a:biLevel thresh="25000"/><a:duotone>${colors}</a:duotone></a:blip>
        <a:srcRect l="10%" b="20000"/><a:tile tx="1in" ty="3px" sx="50%" algn="center" flip="xy "/>`,
@@ -89,14 +89,14 @@ test('an image is laid, cropped and recoloured as its fill says', () => {
   assert.deepEqual(getPictureFillMode(stretched!), stretch)
   assert.deepEqual(getPictureCrop(tiled!), { left: 0.1, top: 0, right: 0, bottom: 0.2 })
   assert.deepEqual([getPictureAlpha(tiled!), getPictureBiLevel(tiled!)], [1, 25])
-  assert.deepEqual(getPictureDuotone(presentation, tiled!), { firstColor: '#000000', secondColor: null })
+  assert.deepEqual(getPictureDuotone(tiled!), { firstColor: '#000000', secondColor: null })
 })
 
 test('each level tells its own background, in the colours of the slide', () => {
   const background = (fill: string) => `<p:bg><p:bgPr>${fill}</p:bgPr></p:bg>`
   const accent = '<a:schemeClr val="bg1"><a:alpha val="50000"/></a:schemeClr>'
   const stop = '<a:gsLst><a:gs pos="0"><a:schemeClr val="phClr"/></a:gs></a:gsLst>'
-  const { presentation, slide } = openTestSlide(
+  const { slide } = openTestSlide(
     {
       background: `<p:bg><p:bgRef idx="1001"><a:schemeClr val="bg1"/></p:bgRef></p:bg>`,
       after: '<p:clrMapOvr><a:overrideClrMapping bg1="accent2"/></p:clrMapOvr>',
@@ -111,7 +111,7 @@ test('each level tells its own background, in the colours of the slide', () => {
   assert.deepEqual(getSlideBackground(slide), { kind: 'gradient' })
   assert.equal(getSlideBackgroundGradient(slide)?.stops[0]?.resolvedColor, '#ED7D31')
   assert.deepEqual(getLayoutBackground(layout), { kind: 'inherit' })
-  assert.deepEqual(getMasterBackground(presentation, layout), {
+  assert.deepEqual(getMasterBackground(layout), {
     kind: 'solid',
     color: '#ED7D31',
     opacity: 0.5,
@@ -124,8 +124,8 @@ test('the details of a background image come from the nearest background', () =>
     background: image,
     rels: { rIdImage: ['image', '/ppt/media/image1.png'] as ['image', string] },
   }
-  const { presentation, slide } = openTestSlide('', { layout, parts })
-  assert.equal(getLayoutBackgroundImage(presentation, getSlideLayout(slide)!)?.length, png.length)
+  const { slide } = openTestSlide('', { layout, parts })
+  assert.equal(getLayoutBackgroundImage(getSlideLayout(slide)!)?.length, png.length)
   assert.equal(getBackgroundImageCrop(slide)?.left, 0.5)
   assert.deepEqual(getBackgroundImageNaturalSize(slide), { width: 9144000, height: 4572000 })
 

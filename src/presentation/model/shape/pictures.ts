@@ -1,6 +1,6 @@
 import { resolveColor } from '../color/colors'
 import { getThemeContext, type ThemeContext } from '../color/theme'
-import type { PresentationHandle, ShapeHandle, SlideHandle } from '../deck/handles'
+import type { ShapeHandle, SlideHandle } from '../deck/handles'
 import {
   type DetectedFormat,
   detectImageFormat,
@@ -198,10 +198,7 @@ export function getPictureBiLevel(shape: ShapeHandle): number | null {
 
 const duotoneColors = ['srgbClr', 'scrgbClr', 'hslClr', 'schemeClr', 'sysClr', 'prstClr']
 
-export function getPictureDuotone(
-  _presentation: PresentationHandle,
-  shape: ShapeHandle,
-): DuotoneColors | null {
+export function getPictureDuotone(shape: ShapeHandle): DuotoneColors | null {
   return readDuotone(getPictureBlip(shape), getThemeContext(shape.slide))
 }
 

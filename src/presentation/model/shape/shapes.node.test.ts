@@ -12,14 +12,14 @@ test('a placeholder without a box takes that of the layout or master, a title al
     ['idx="20"', 2],
     ['type="chart"', undefined],
   ]
-  const { presentation, shapes } = openTestSlide(
+  const { shapes } = openTestSlide(
     cases.map(([placeholder]) => testShape({ placeholder, box: null })).join(''),
     {
       layout: at(1, 'type="ctrTitle"') + at(3, 'type="ftr" idx="10"'),
       master: at(4, 'type="dt" idx="20"') + at(2, 'type="body" idx="1"'),
     },
   )
-  const found = shapes.map(shape => getTransformEffective(presentation, shape)?.x)
+  const found = shapes.map(shape => getTransformEffective(shape)?.x)
   assert.deepEqual(
     found,
     cases.map(([, x]) => x && x * 9525),

@@ -1,5 +1,5 @@
 import { readClickAction } from '../deck/click-actions'
-import type { ClickAction, PresentationHandle, ShapeHandle } from '../deck/handles'
+import type { ClickAction, ShapeHandle } from '../deck/handles'
 import { findPlaceholderMatch } from '../deck/layouts'
 import {
   findNonVisual,
@@ -95,10 +95,7 @@ function readBounds({ element, kind }: ShapeHandle['snapshot']): ShapeBounds | n
 }
 
 /** The shape's bounds; where it has none, those of its placeholder on the layout or master. */
-export function getTransformEffective(
-  _presentation: PresentationHandle,
-  shape: ShapeHandle,
-): ShapeBounds | null {
+export function getTransformEffective(shape: ShapeHandle): ShapeBounds | null {
   const own = getShapeBounds(shape)
   if (own) return own
   for (const placeholder of inheritedPlaceholders(shape, findPlaceholderMatch)) {

@@ -1,6 +1,6 @@
 import { resolveColor } from '../color/colors'
 import { getThemeContext } from '../color/theme'
-import type { PresentationHandle, ShapeHandle } from '../deck/handles'
+import type { ShapeHandle } from '../deck/handles'
 import {
   dmlChildren,
   dmlName,
@@ -90,7 +90,7 @@ interface StyleFontRef {
   color?: string
 }
 
-export function getStyleFontRef(_presentation: PresentationHandle, shape: ShapeHandle): StyleFontRef {
+export function getStyleFontRef(shape: ShapeHandle): StyleFontRef {
   const reference = findDmlChild(findPmlChild(shape.element, 'style'), 'fontRef')
   if (!reference) return {}
   const { theme, colorMap } = getThemeContext(shape.slide)

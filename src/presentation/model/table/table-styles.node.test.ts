@@ -55,14 +55,12 @@ function addTableStyles(deck: Package, styles: string): void {
 
 test('the parts of a style apply by the place of a cell, later ones over earlier ones', () => {
   const partsOf = (flags: string, rows: string[]) => {
-    const { presentation, cells } = openTable({
+    const { cells } = openTable({
       flags,
       rows,
       style: '{E8034E78-7F5D-4C2E-B375-FC64B27BC917}',
     })
-    return cells.map(row =>
-      row.map(one => getCellStyleParts(presentation, one).map(part => part.name.localName)),
-    )
+    return cells.map(row => row.map(one => getCellStyleParts(one).map(part => part.name.localName)))
   }
   const row = cell() + cell()
   expect(partsOf('firstRow="1" bandRow="true" lastCol="1" lastRow="on"', [row, row, row])).toEqual([
@@ -84,13 +82,13 @@ test('the parts of a style apply by the place of a cell, later ones over earlier
 test('a built-in style colours cells, lines and text; what the cell says itself wins', () => {
   const own =
     '<a:tcPr><a:lnL><a:noFill/></a:lnL><a:lnB w="5"><a:prstDash val="dash"/></a:lnB><a:noFill/></a:tcPr>'
-  const { presentation, cells } = openTable({
+  const { cells } = openTable({
     flags: 'firstRow="1"',
     style: mediumStyle2.toLowerCase(),
     rows: [cell() + cell(), cell() + cell('x', own)],
   })
   const [head, plain, special] = [cells[0]![0]!, cells[1]![0]!, cells[1]![1]!].map(one =>
-    getTableCellStyleEffective(presentation, one),
+    getTableCellStyleEffective(one),
   )
   const thin = { color: '#FFFFFF', widthEmu: 12700, dash: null }
   expect(head?.fill).toEqual({ kind: 'solid', color: '#4472C4' })
@@ -102,7 +100,7 @@ test('a built-in style colours cells, lines and text; what the cell says itself 
     right: thin,
     bottom: { color: null, widthEmu: 5, dash: 'dash' },
   })
-  expect(getCellRunFormatEffective(presentation, cells[0]![0]!, 0, 0)).toEqual({
+  expect(getCellRunFormatEffective(cells[0]![0]!, 0, 0)).toEqual({
     bold: true,
     color: '#FFFFFF',
     font: 'Calibri',
@@ -121,16 +119,16 @@ test("the deck's own styles come first, and their lines differ inside and at the
       <a:band1H><a:tcStyle><a:tcBdr>${line('insideV', 3)}</a:tcBdr></a:tcStyle></a:band1H>
     </a:tblStyle>`,
   )
-  const { borders } = getTableCellStyleEffective(presentation, cells[0]![0]!)
+  const { borders } = getTableCellStyleEffective(cells[0]![0]!)
   expect([borders.left?.widthEmu, borders.right?.widthEmu]).toEqual([1, 3])
   expect(borders.top).toEqual({ color: '#4472C4', widthEmu: 12700, dash: null })
-  expect(getTableBackgroundEffective(presentation, frame)).toEqual({
+  expect(getTableBackgroundEffective(frame)).toEqual({
     fill: { kind: 'solid', color: '#ED7D31' },
   })
 
   const plain = openTable({ style: '', rows: [cell()] })
   addTableStyles(plain.presentation.package, '')
-  const style = getTableCellStyleEffective(plain.presentation, plain.cells[0]![0]!)
+  const style = getTableCellStyleEffective(plain.cells[0]![0]!)
   expect(style.fill.kind, 'the default is for new tables').toBe('inherit')
 })
 

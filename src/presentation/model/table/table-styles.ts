@@ -1,7 +1,7 @@
 import { readColorAlpha, resolveColor, resolveFirstColor } from '../color/colors'
 import { getThemeContext, type SlideThemeContext, type ThemeContext } from '../color/theme'
 import { readClickAction } from '../deck/click-actions'
-import type { CellHandle, ClickAction, PresentationHandle, ShapeHandle } from '../deck/handles'
+import type { CellHandle, ClickAction, ShapeHandle } from '../deck/handles'
 import { RelationshipType } from '../package/namespaces'
 import { type Package, parseXmlCached, relatedPartName } from '../package/package'
 import {
@@ -82,21 +82,20 @@ function withLink(entry: RunEntry, cell: CellHandle, item: XmlElement): CellEntr
 
 /** The format in which an item of the cell's text is drawn: its own, over the table style's. */
 export function getCellRunFormatEffective(
-  presentation: PresentationHandle,
   cell: CellHandle,
   paragraphIndex: number,
   selector: RunSelector,
 ): RunFormat {
   const context = getThemeContext(cell.table.slide)
   const own = resolveTextBodyRunFormat(getTextBodyOf(cell), paragraphIndex, selector, context, imagesOf(cell))
-  const format = mergeRunFormat(own, getCellTextStyle(presentation, cell))
+  const format = mergeRunFormat(own, getCellTextStyle(cell))
   return context.fonts ? withThemeFonts(format, context.fonts, 'cell') : format
 }
 
-function getCellTextStyle(presentation: PresentationHandle, cell: CellHandle): RunFormat {
+function getCellTextStyle(cell: CellHandle): RunFormat {
   const context = getThemeContext(cell.table.slide)
   const format: RunFormat = {}
-  for (const part of getCellStyleParts(presentation, cell)) {
+  for (const part of getCellStyleParts(cell)) {
     const textStyle = findDmlChild(part, 'tcTxStyle')
     if (textStyle) Object.assign(format, readCellTextStyle(textStyle, context))
   }
@@ -167,15 +166,15 @@ const styleKey = (id: string | null) => id?.trim().toUpperCase() || null
  * The `a:tblStyle` that a table names; the deck's own styles before the built-in ones. The deck's default is for new
  * tables: one that names no style has none.
  */
-function getTableStyle({ package: deck }: PresentationHandle, frame: ShapeHandle): XmlElement | null {
+function getTableStyle(frame: ShapeHandle): XmlElement | null {
   const id = styleKey(getTableStyleId(frame))
-  return id ? (getDeckTableStyles(deck)?.get(id) ?? getBuiltinTableStyle(id)) : null
+  return id ? (getDeckTableStyles(frame.slide.package)?.get(id) ?? getBuiltinTableStyle(id)) : null
 }
 
 /** The parts of the table's style that apply to a cell. A later one wins for all that it sets. */
-export function getCellStyleParts(presentation: PresentationHandle, cell: CellHandle): XmlElement[] {
+export function getCellStyleParts(cell: CellHandle): XmlElement[] {
   const table = getTableElement(cell.table)
-  const style = getTableStyle(presentation, cell.table)
+  const style = getTableStyle(cell.table)
   if (!table || !style) return []
   const properties = findDmlChild(table, 'tblPr')
   const has = (flag: string) => isTrue(getAttr(properties, flag))
@@ -240,10 +239,7 @@ const cellLines: [BorderSide, line: string][] = [
 ]
 
 /** Fill and lines of a cell: its own, over those of the table's style. */
-export function getTableCellStyleEffective(
-  presentation: PresentationHandle,
-  cell: CellHandle,
-): TableCellStyle {
+export function getTableCellStyleEffective(cell: CellHandle): TableCellStyle {
   const context = getThemeContext(cell.table.slide)
   const edges = cellEdges(cell)
   const borders: TableCellStyle['borders'] = {
@@ -255,7 +251,7 @@ export function getTableCellStyleEffective(
     blToTr: null,
   }
   let background: TableBackground = { fill: { kind: 'inherit' } }
-  for (const part of getCellStyleParts(presentation, cell)) {
+  for (const part of getCellStyleParts(cell)) {
     const style = findDmlChild(part, 'tcStyle')
     const lines = findDmlChild(style, 'tcBdr')
     background = (style && readStyleFill(style, context)) ?? background
@@ -305,15 +301,12 @@ function findStyleBorder(
 }
 
 /** The table's own background, else its style's; null when neither has one. */
-export function getTableBackgroundEffective(
-  presentation: PresentationHandle,
-  frame: ShapeHandle,
-): TableBackground | null {
+export function getTableBackgroundEffective(frame: ShapeHandle): TableBackground | null {
   const table = getTableElement(frame)
   if (!table) throw new Error('getTableBackgroundEffective: shape is not a table graphic frame')
   const context = getThemeContext(frame.slide)
   const own = findDmlChild(table, 'tblPr')
-  const ofStyle = findDmlChild(getTableStyle(presentation, frame), 'tblBg')
+  const ofStyle = findDmlChild(getTableStyle(frame), 'tblBg')
   return (own && readStyleFill(own, context)) ?? (ofStyle && readStyleFill(ofStyle, context))
 }
 

@@ -13,7 +13,7 @@ const listStyle = (level: number, properties: string) =>
 const fill = (slot: string) => `<a:solidFill><a:schemeClr val="${slot}"/></a:solidFill>`
 
 test('a title takes what it leaves open from the layout, the master and the theme, the nearest first', () => {
-  const { presentation, shapes } = openTestSlide(
+  const { shapes } = openTestSlide(
     testShape({
       placeholder: 'type="ctrTitle"',
       text: `<a:bodyPr/><a:p>${run('<a:rPr b="1"/>')}<a:endParaRPr sz="900"/></a:p>`,
@@ -31,7 +31,7 @@ test('a title takes what it leaves open from the layout, the master and the them
     },
   )
   const title = shapes[0]!
-  expect(getRunFormatEffective(presentation, title, 0, 0)).toEqual({
+  expect(getRunFormatEffective(title, 0, 0)).toEqual({
     bold: true,
     size: 40,
     italic: true,
@@ -39,15 +39,15 @@ test('a title takes what it leaves open from the layout, the master and the them
     color: '#ED7D31',
     font: 'Calibri Light',
   })
-  expect(getRunFormatEffective(presentation, title, 0, null)).toMatchObject({ size: 9, bold: false })
-  expect(getParagraphPropertiesEffective(presentation, title, 0).align).toBe('center')
+  expect(getRunFormatEffective(title, 0, null)).toMatchObject({ size: 9, bold: false })
+  expect(getParagraphPropertiesEffective(title, 0).align).toBe('center')
 })
 
 test('each level of a list has its own look, and only placeholders know the master', () => {
   const body = `<a:bodyPr/><a:lstStyle><a:defPPr><a:defRPr sz="1000"/></a:defPPr>
     <a:lvl9pPr><a:defRPr sz="900"/></a:lvl9pPr></a:lstStyle>
     <a:p>${run()}</a:p><a:p><a:pPr lvl="1"/>${run()}</a:p><a:p><a:pPr lvl="12"/>${run()}</a:p>`
-  const { presentation, shapes } = openTestSlide(
+  const { shapes } = openTestSlide(
     testShape({ placeholder: 'idx="1"', text: body }) + testShape({ text: body }),
     {
       master: {
@@ -56,19 +56,19 @@ test('each level of a list has its own look, and only placeholders know the mast
       },
     },
   )
-  const sizes = shapes.map(shape => [0, 1, 2].map(p => getRunFormatEffective(presentation, shape, p, 0).size))
+  const sizes = shapes.map(shape => [0, 1, 2].map(p => getRunFormatEffective(shape, p, 0).size))
   expect(sizes).toEqual([
     [10, 20, 9],
     [10, undefined, 9],
   ])
-  const [placeholder, textBox] = shapes.map(shape => getParagraphPropertiesEffective(presentation, shape, 1))
+  const [placeholder, textBox] = shapes.map(shape => getParagraphPropertiesEffective(shape, 1))
   expect(placeholder).toMatchObject({ level: 1, marL: 500, bullet: { char: '–' } })
   expect(textBox).toMatchObject({ level: 1, marL: null, bullet: null })
 })
 
 test('a gradient keeps the colour of a farther level away, and the other way round', () => {
   const gradient = `<a:gradFill><a:gsLst><a:gs pos="50%"><a:srgbClr val="ff0000"/></a:gs></a:gsLst></a:gradFill>`
-  const { presentation, shapes } = openTestSlide(
+  const { shapes } = openTestSlide(
     testShape({
       text: `<a:bodyPr/><a:lstStyle><a:lvl1pPr><a:defRPr>${gradient}</a:defRPr></a:lvl1pPr>
         <a:lvl2pPr><a:defRPr>${fill('accent1')}</a:defRPr></a:lvl2pPr></a:lstStyle>
@@ -76,7 +76,7 @@ test('a gradient keeps the colour of a farther level away, and the other way rou
         <a:p><a:pPr lvl="1"/>${run(`<a:rPr>${gradient}</a:rPr>`)}</a:p>`,
     }),
   )
-  const [colored, shaded] = [0, 1].map(index => getRunFormatEffective(presentation, shapes[0]!, index, 0))
+  const [colored, shaded] = [0, 1].map(index => getRunFormatEffective(shapes[0]!, index, 0))
   expect([colored?.color, colored?.textFill]).toEqual(['#ED7D31', undefined])
   expect(shaded?.color).toBeUndefined()
   expect(shaded?.textFill).toMatchObject({
@@ -87,7 +87,7 @@ test('a gradient keeps the colour of a farther level away, and the other way rou
 
 test('spacing may be points or part of the font size, from any level', () => {
   const spacing = (name: string, percent: number) => `<a:${name}><a:spcPct val="${percent}"/></a:${name}>`
-  const { presentation, shapes } = openTestSlide(
+  const { shapes } = openTestSlide(
     testShape({
       placeholder: 'type="body"',
       text: `<a:bodyPr/><a:p><a:pPr><a:spcAft><a:spcPts val="600"/></a:spcAft></a:pPr>${run()}</a:p>`,
@@ -99,7 +99,7 @@ test('spacing may be points or part of the font size, from any level', () => {
       },
     },
   )
-  expect(getParagraphPropertiesEffective(presentation, shapes[0]!, 0)).toMatchObject({
+  expect(getParagraphPropertiesEffective(shapes[0]!, 0)).toMatchObject({
     lineSpacing: { kind: 'pct', value: 0.9 },
     spaceBefore: { kind: 'pct', value: 0.2 },
     spaceAfter: { kind: 'pts', value: 6 },
@@ -117,14 +117,14 @@ test('every numbered bullet has its scheme, and its start where that is not 1', 
     ['<a:buAutoNum/>', null],
   ]
   const paragraphs = cases.map(([markup]) => `<a:p><a:pPr>${markup}</a:pPr></a:p>`)
-  const { presentation, shapes } = openTestSlide(testShape({ text: `<a:bodyPr/>${paragraphs.join('')}` }))
+  const { shapes } = openTestSlide(testShape({ text: `<a:bodyPr/>${paragraphs.join('')}` }))
   cases.forEach(([markup, bullet], index) => {
-    expect(getParagraphPropertiesEffective(presentation, shapes[0]!, index).bullet, markup).toEqual(bullet)
+    expect(getParagraphPropertiesEffective(shapes[0]!, index).bullet, markup).toEqual(bullet)
   })
 })
 
 test('the body follows its layout in all that it leaves open; "horz" closes the search for a direction', () => {
-  const { presentation, shapes } = openTestSlide(
+  const { shapes } = openTestSlide(
     testShape({
       placeholder: 'type="subTitle"',
       text: '<a:bodyPr anchor="just" vert="horz" lIns="10" numCol="17" spcCol="5"/><a:p/>',
@@ -137,7 +137,7 @@ test('the body follows its layout in all that it leaves open; "horz" closes the 
       }),
     },
   )
-  expect(getBodyPropertiesEffective(presentation, shapes[0]!)).toEqual({
+  expect(getBodyPropertiesEffective(shapes[0]!)).toEqual({
     anchor: 'bottom',
     anchorCentered: null,
     autoFit: 'normal',

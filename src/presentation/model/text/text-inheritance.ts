@@ -1,6 +1,6 @@
 import { resolveColor } from '../color/colors'
 import { getThemeContext, type ThemeContext, type ThemeFonts } from '../color/theme'
-import { isCellHandle, type PresentationHandle, type ShapeHandle, type ShapeSnapshot } from '../deck/handles'
+import { isCellHandle, type ShapeHandle, type ShapeSnapshot } from '../deck/handles'
 import { findPlaceholderMatch, getLayoutMaster, getSlideLayout } from '../deck/layouts'
 import { getPresentationRoot } from '../deck/presentation'
 import { findDmlChild, findPmlChild, getAttr, type XmlElement } from '../package/xml-tree'
@@ -59,7 +59,6 @@ export interface BodyProperties {
  * the master's text styles; for any other shape, the presentation's default style.
  */
 export function getRunFormatEffective(
-  presentation: PresentationHandle,
   shape: ShapeHandle,
   paragraphIndex: number,
   selector: RunSelector,
@@ -68,7 +67,7 @@ export function getRunFormatEffective(
   const body = requireTextBody(shape)
   const level = levelOf(paragraphAt(body, paragraphIndex))
   let format = resolveTextBodyRunFormat(body, paragraphIndex, selector, context, imagesOf(shape))
-  format = mergeRunFormat(format, getStyleFontRef(presentation, shape))
+  format = mergeRunFormat(format, getStyleFontRef(shape))
   for (const style of getInheritedStyles(shape)) {
     const defaults = getListLevelRunDefaults(style, level)
     if (defaults) format = mergeRunFormat(format, readRunFormat(defaults, context))
@@ -156,7 +155,6 @@ const isTitle = ({ snapshot: { placeholderType } }: ShapeHandle) =>
 
 /** The paragraph's properties by the same levels as its runs; cells stop at their own list style. */
 export function getParagraphPropertiesEffective(
-  _presentation: PresentationHandle,
   holder: TextHolder,
   paragraphIndex: number,
 ): ParagraphProperties {
@@ -201,10 +199,7 @@ export function getParagraphPropertiesEffective(
 }
 
 /** How the text stands in its shape: by the shape, then its twins on the layout and the master. */
-export function getBodyPropertiesEffective(
-  _presentation: PresentationHandle,
-  shape: ShapeHandle,
-): BodyProperties {
+export function getBodyPropertiesEffective(shape: ShapeHandle): BodyProperties {
   const elements = [shape, ...inheritedPlaceholders(shape, findPlaceholderMatch)].map(({ element }) =>
     bodyPropertiesOf(element),
   )

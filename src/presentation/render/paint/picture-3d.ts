@@ -1,16 +1,11 @@
-import type { PresentationHandle, ShapeHandle } from '../../model/deck/handles'
+import type { ShapeHandle } from '../../model/deck/handles'
 import { getShape3d, type Shape3d } from '../../model/shape/shape-3d'
 import { buildEffectFilter, renderReflection } from '../effects'
 import { nextDefId } from '../render-state'
 import { attr, emuPerPx, type Rect } from '../svg-output'
 
 /** Gives a drawn picture its bevel, camera rotation, shadows and reflection. */
-export function applyPicture3d(
-  presentation: PresentationHandle,
-  shape: ShapeHandle,
-  box: Rect,
-  markup: string,
-): string {
+export function applyPicture3d(shape: ShapeHandle, box: Rect, markup: string): string {
   const shape3d = getShape3d(shape)
   // The mirrored copy refers to the picture: a photo written twice doubles the slide
   const pictureId = nextDefId()
@@ -26,7 +21,7 @@ export function applyPicture3d(
   )
   const turned = (content: string) => (rotation ? `<g${attr('transform', rotation)}>${content}</g>` : content)
   mirrored = turned(mirrored)
-  const reflection = renderReflection(presentation, shape, mirrored, box)
+  const reflection = renderReflection(shape, mirrored, box)
   if (reflection) picture = `<g${attr('id', pictureId)}>${picture}</g>`
   if (bevel) {
     const id = nextDefId()
@@ -36,7 +31,7 @@ export function applyPicture3d(
     picture = `<g${attr('filter', `url(#${id})`)}>${picture}</g>`
   }
   picture = turned(picture)
-  const effects = buildEffectFilter(presentation, shape)
+  const effects = buildEffectFilter(shape)
   if (effects) {
     defs += effects.defs
     picture = `<g${attr('filter', `url(#${effects.id})`)}>${picture}</g>`

@@ -25,7 +25,7 @@ function draw(
     text?: string
   } = {},
 ): string {
-  const { presentation, shapes } = openTestSlide(
+  const { shapes } = openTestSlide(
     {
       shapes: `<p:pic><p:nvPicPr><p:cNvPr id="2" name=""/></p:nvPicPr>
         <p:blipFill>${blip}</p:blipFill><p:spPr>${properties}</p:spPr></p:pic>`,
@@ -43,7 +43,6 @@ function draw(
     markerAttrs: '',
   }
   return renderPicture({
-    presentation,
     shape,
     box: { x: 0, y: 0, w: 952500, h: 952500 },
     transform: '',

@@ -1,4 +1,4 @@
-import type { PresentationHandle, ShapeHandle } from '../../model/deck/handles'
+import type { ShapeHandle } from '../../model/deck/handles'
 import {
   getPictureAlpha,
   getPictureBiLevel,
@@ -38,7 +38,6 @@ import type { ShapePaint } from './shape-paint'
 
 /** What a picture, or a shape filled with an image, is drawn from. Lengths in EMU. */
 interface PictureInput {
-  presentation: PresentationHandle
   shape: ShapeHandle
   box: Rect
   /** The shape's rotation and flips: attribute text with a leading blank, or empty. */
@@ -51,7 +50,7 @@ interface PictureInput {
 }
 
 export function renderPicture(input: PictureInput): string {
-  const { presentation, shape, box, transform, text, paint } = input
+  const { shape, box, transform, text, paint } = input
   const uri = pictureUri(input)
   if (!uri) return missingPicture(input)
 
@@ -63,7 +62,7 @@ export function renderPicture(input: PictureInput): string {
     brightness: getPictureBrightness(shape),
     contrast: getPictureContrast(shape),
     isGray: isPictureGrayscale(shape),
-    duotone: getPictureDuotone(presentation, shape),
+    duotone: getPictureDuotone(shape),
     threshold: getPictureBiLevel(shape),
   })
   const alpha = getPictureAlpha(shape) ?? 1
@@ -97,7 +96,7 @@ export function renderPicture(input: PictureInput): string {
       `${paint.strokeAttrs}>${outline.shape}</g>`
     : ''
   const paintDefs = hasOutline || hasFill ? paint.defs : ''
-  return defs + paintDefs + applyPicture3d(presentation, shape, box, under + image + over) + text
+  return defs + paintDefs + applyPicture3d(shape, box, under + image + over) + text
 }
 
 const mimeTypes = new Map<string, string>([

@@ -12,10 +12,10 @@ const gradient = `<a:gradFill rotWithShape="0"><a:gsLst>
 
 /** The paint of a shape, 100 px wide unless `box` says otherwise. */
 function paint(properties: string, box: [number, number, number, number] = [0, 0, 100, 50]) {
-  const { presentation, slide, shapes } = openTestSlide(testShape({ properties, box }))
+  const { slide, shapes } = openTestSlide(testShape({ properties, box }))
   const shape = shapes[0]!
-  const [fill, line] = [getFillEffective(presentation, shape), getLineEffective(presentation, shape)]
-  return resolveShapePaint(shape, fill, line, getThemeContext(slide), presentation)
+  const [fill, line] = [getFillEffective(shape), getLineEffective(shape)]
+  return resolveShapePaint(shape, fill, line, getThemeContext(slide))
 }
 
 test('fills are colours, paint servers or nothing', () => {

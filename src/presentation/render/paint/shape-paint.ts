@@ -1,5 +1,5 @@
 import type { ThemeContext } from '../../model/color/theme'
-import type { PresentationHandle, ShapeHandle } from '../../model/deck/handles'
+import type { ShapeHandle } from '../../model/deck/handles'
 import {
   type GradientSpec,
   getFillColorEffective,
@@ -51,10 +51,9 @@ export function resolveShapePaint(
   fill: ShapeFill,
   line: LineStyle,
   context: ThemeContext | null,
-  presentation: PresentationHandle,
-  box: ShapeBounds | null = getTransformEffective(presentation, shape),
+  box: ShapeBounds | null = getTransformEffective(shape),
 ): ShapePaint {
-  const subject: Subject = { shape, presentation, context, box: box ?? { x: 0, y: 0, w: 0, h: 0 } }
+  const subject: Subject = { shape, context, box: box ?? { x: 0, y: 0, w: 0, h: 0 } }
   const interior = interiorPaint(fill, subject)
   const outline = outlinePaint(line, subject)
   const paint: ShapePaint = {
@@ -71,18 +70,16 @@ export function resolveShapePaint(
   if (outline.stroke === 'none') return paint
 
   const width = ('widthEmu' in line && line.widthEmu) || defaultLineEmu
-  const opacity = getLineOpacity(shape, presentation)
+  const opacity = getLineOpacity(shape)
   if (opacity !== null && opacity < 1) paint.strokeAttrs += attr('stroke-opacity', opacity.toFixed(3))
-  paint.strokeAttrs += dashAttribute(getLineDash(shape, presentation), width / emuPerPx)
-  const cap = { rnd: 'round', sq: 'square', flat: 'butt', none: '' }[
-    getLineCap(shape, presentation) ?? 'none'
-  ]
+  paint.strokeAttrs += dashAttribute(getLineDash(shape), width / emuPerPx)
+  const cap = { rnd: 'round', sq: 'square', flat: 'butt', none: '' }[getLineCap(shape) ?? 'none']
   if (cap) paint.strokeAttrs += attr('stroke-linecap', cap)
-  const join = getLineJoin(shape, presentation)
+  const join = getLineJoin(shape)
   if (join) paint.strokeAttrs += attr('stroke-linejoin', join)
-  paint.strokeWidth = getLineCompound(shape, presentation) === 'dbl' ? Math.max(width, 19050) : width
+  paint.strokeWidth = getLineCompound(shape) === 'dbl' ? Math.max(width, 19050) : width
 
-  const head = getLineEnds(shape, 'head', presentation)
+  const head = getLineEnds(shape, 'head')
   if (head && head.type !== 'none') {
     const marker = buildArrowMarker(
       head.type,
@@ -95,7 +92,7 @@ export function resolveShapePaint(
     paint.markerAttrs += attr('marker-start', `url(#${marker.id})`)
     paint.hiddenStart = (paint.strokeWidth * arrowSize(head.length)) / 2
   }
-  const tail = getLineEnds(shape, 'tail', presentation)
+  const tail = getLineEnds(shape, 'tail')
   if (tail && tail.type !== 'none') {
     const marker = buildArrowMarker(tail.type, tail.width, tail.length, outline.tailColor, 'auto')
     paint.defs += marker.def
@@ -156,30 +153,28 @@ function arrowSize(size: string | undefined): number {
 
 interface Subject {
   shape: ShapeHandle
-  presentation: PresentationHandle
   context: ThemeContext | null
   box: ShapeBounds
 }
 
 function interiorPaint(
   fill: ShapeFill,
-  { shape, presentation, context, box }: Subject,
+  { shape, context, box }: Subject,
 ): { fill: string; attrs: string; defs: string } {
   const plain = (color: string, attrs = '') => ({ fill: color, attrs, defs: '' })
   switch (fill.kind) {
     case 'solid': {
-      const color =
-        getFillColorEffective(presentation, shape) ?? resolvePaintColor(fill.color, context, '#E5E7EB')
-      const opacity = getFillOpacityEffective(shape, presentation)
+      const color = getFillColorEffective(shape) ?? resolvePaintColor(fill.color, context, '#E5E7EB')
+      const opacity = getFillOpacityEffective(shape)
       return plain(color, opacity !== null && opacity < 1 ? attr('fill-opacity', opacity.toFixed(3)) : '')
     }
     case 'gradient': {
-      const spec = getGradientFillEffective(presentation, shape)
-      if (!spec) return plain(getFillColorEffective(presentation, shape) ?? 'none')
+      const spec = getGradientFillEffective(shape)
+      if (!spec) return plain(getFillColorEffective(shape) ?? 'none')
       return { ...buildGradientPaint(spec, context, gradientCounterRotation(spec, shape, box)), attrs: '' }
     }
     case 'pattern': {
-      const pattern = getPatternFillEffective(presentation, shape)
+      const pattern = getPatternFillEffective(shape)
       return pattern ? { ...buildPatternPaint(pattern), attrs: '' } : plain('#BFDBFE')
     }
     default:
@@ -194,13 +189,12 @@ interface Outline {
   tailColor: string
 }
 
-function outlinePaint(line: LineStyle, { shape, presentation, context, box }: Subject): Outline {
+function outlinePaint(line: LineStyle, { shape, context, box }: Subject): Outline {
   if (line.kind === 'solid') {
-    const color =
-      getLineColor(presentation, shape) ?? resolvePaintColor(line.color, context, defaultLineColor)
+    const color = getLineColor(shape) ?? resolvePaintColor(line.color, context, defaultLineColor)
     return { stroke: color, defs: '', headColor: color, tailColor: color }
   }
-  const spec = line.kind === 'gradient' ? getLineGradient(shape, presentation) : null
+  const spec = line.kind === 'gradient' ? getLineGradient(shape) : null
   if (!spec || line.kind !== 'gradient') {
     return { stroke: 'none', defs: '', headColor: defaultLineColor, tailColor: defaultLineColor }
   }

@@ -1,4 +1,4 @@
-import type { ClickAction, PresentationHandle } from '../../model/deck/handles'
+import type { ClickAction } from '../../model/deck/handles'
 import type { RunEntry, RunFormat } from '../../model/text/run-format'
 import {
   getPictureBulletBytes,
@@ -25,7 +25,6 @@ interface TextSource {
 
 /** Gathers the paragraphs of a shape or a table cell, of which `paragraphs` holds the entries. */
 export function prepareParagraphs(
-  presentation: PresentationHandle,
   holder: TextHolder,
   paragraphs: RunEntry[][],
   source: TextSource,
@@ -41,19 +40,18 @@ export function prepareParagraphs(
       shown.push(entry.kind === 'br' ? entry : { ...entry, text: entry.text.slice(0, room) })
       room -= entry.kind === 'br' ? 1 : 1 + entry.text.length
     }
-    prepared.push(prepareParagraph(presentation, holder, index, shown, source))
+    prepared.push(prepareParagraph(holder, index, shown, source))
   }
   return prepared
 }
 
 function prepareParagraph(
-  presentation: PresentationHandle,
   holder: TextHolder,
   index: number,
   entries: RunEntry[],
   { defaultPt, formatOf, linkOf }: TextSource,
 ): ParagraphData {
-  const properties = getParagraphPropertiesEffective(presentation, holder, index)
+  const properties = getParagraphPropertiesEffective(holder, index)
   const bulletIsPicture = hasPictureBullet(holder, index)
   const bulletImage = bulletIsPicture ? getPictureBulletBytes(holder, index) : null
   const languages = entries.length ? getRunLanguages(holder, index) : []
@@ -73,7 +71,7 @@ function prepareParagraph(
       ...decimalSeparatorField(languages[position] ?? null),
     }
     const link = entry.kind === 'r' ? linkOf(index, place) : null
-    const href = link?.action && clickActionHref(presentation, link.action)
+    const href = link?.action && clickActionHref(link.action)
     if (href) {
       run.href = href
       if (link.tooltip !== null) run.hrefTip = link.tooltip

@@ -1,5 +1,5 @@
 import { getThemeContext, type ThemeContext } from '../../model/color/theme'
-import type { PresentationHandle, ShapeHandle } from '../../model/deck/handles'
+import type { ShapeHandle } from '../../model/deck/handles'
 import { getAdjustValues, getPresetGeometry, getShapeBounds, getShapeFlips } from '../../model/shape/shapes'
 import {
   getAutofit,
@@ -38,7 +38,6 @@ interface PreparedTextBody {
  * there is nothing to draw.
  */
 export function prepareTextBody(
-  presentation: PresentationHandle,
   shape: ShapeHandle,
   box: Rect,
   theme: ThemeContext | null,
@@ -50,9 +49,9 @@ export function prepareTextBody(
   const entries = Array.from({ length: getParagraphCount(shape) }, (_, index) =>
     getParagraphRuns(shape, index),
   )
-  const paraData = prepareParagraphs(presentation, shape, entries, {
+  const paraData = prepareParagraphs(shape, entries, {
     defaultPt,
-    formatOf: (index, selector) => getRunFormatEffective(presentation, shape, index, selector),
+    formatOf: (index, selector) => getRunFormatEffective(shape, index, selector),
     linkOf: (index, run) => ({
       action: getRunClickAction(shape, index, run),
       tooltip: getRunTooltip(shape, index, run),
@@ -60,7 +59,7 @@ export function prepareTextBody(
   })
   if (!paraData.some(({ runs }) => runs.some(run => run.text && run.text !== '\n'))) return null
 
-  const body = getBodyPropertiesEffective(presentation, shape)
+  const body = getBodyPropertiesEffective(shape)
   const vert = textVertMode(body.vert)
   const turned = lineTurn(vert) !== 0
   const rect = textRect(shape, box, body, turned && context.mode === 'svg', context.groupReflected)

@@ -1,5 +1,5 @@
 import type { ThemeContext } from '../../model/color/theme'
-import type { PresentationHandle, ShapeHandle } from '../../model/deck/handles'
+import type { ShapeHandle } from '../../model/deck/handles'
 import { getTextBody3d } from '../../model/shape/shape-3d'
 import { getTextRotation } from '../../model/text/text-bodies'
 import { buildTextBevel } from '../paint/text-bevel'
@@ -12,14 +12,13 @@ import { renderXhtmlText, withCssFonts, type XhtmlPlace } from './xhtml'
 
 /** Draws the text of a shape whose rectangle is `box` (EMU). Empty when there is nothing to draw. */
 export function renderTextBody(
-  presentation: PresentationHandle,
   shape: ShapeHandle,
   box: Rect,
   theme: ThemeContext | null,
   placeholderType: string | null,
   context: RenderContext,
 ): string {
-  const prepared = prepareTextBody(presentation, shape, box, theme, placeholderType, context)
+  const prepared = prepareTextBody(shape, box, theme, placeholderType, context)
   if (!prepared) return ''
   const { body } = prepared
   const input = { ...prepared.input, bevel: buildTextBevel(getTextBody3d(shape)) }

@@ -12,7 +12,7 @@ import { activeServerProfile, isAppForeground } from '../shell/host'
 import { store } from '../shell/store'
 import { nativeCall } from '../shell/transport'
 import type { AttachmentItem } from '../shell/types'
-import { savedPath, timeOfDay } from './session-events'
+import { savedPath, statusIcon, timeOfDay } from './session-events'
 import { addAttachment } from './uploads'
 
 /** An upload that the native part goes on with while the page sleeps. */
@@ -138,7 +138,7 @@ function taskView(task: NativeUploadTask, refresh: () => void) {
     })
 
   return html`<article class="sheet upload-task">
-    <header>${statusIcon(status)}<b class="cut">${server || title || '文件上传'}</b>${time ? timeOfDay(time) : nothing}${
+    <header>${statusIcon(running ? 'running' : status)}<b class="cut">${server || title || '文件上传'}</b>${time ? timeOfDay(time) : nothing}${
       running && globalThis.Native?.cancelGlobalUpload
         ? iconButton({
             icon: cancelling ? 'loader-circle' : 'x',
@@ -154,12 +154,6 @@ function taskView(task: NativeUploadTask, refresh: () => void) {
     ${running && percent !== undefined ? html`<progress max="100" value=${Number(percent) || 0}></progress>` : nothing}
     ${saved.filter(path => path !== undefined).map(savedPath)}${attachButton(task, refresh)}
   </article>`
-}
-
-function statusIcon(status: string) {
-  if (atWork.includes(status)) return icon('loader-circle', 'spin')
-  if (status === 'completed') return icon('circle-check', 'ok')
-  return status === 'cancelled' ? icon('circle-x') : icon('circle-alert', 'bad')
 }
 
 /** Files that were sent to the open session can be added to what is being written there. */

@@ -10,7 +10,7 @@ import { acknowledgeConversation } from '../shell/sync/read-marks'
 import { refreshSessions } from '../shell/sync/sessions'
 import { updateScrollDown } from './chat-navigation'
 import { renderMessages } from './message-list'
-import { replyStream } from './reply-stream'
+import { followEnd, fromEnd, replyStream } from './reply-stream'
 
 /** So close to the list's end, the reader is back there. */
 const endMargin = 8
@@ -71,15 +71,7 @@ function isFollowing(): boolean {
   return store.replyFollowing && !store.chatFollowPaused
 }
 
-function follow(): void {
-  store.replyFollowing = true
-  store.chatFollowPaused = false
-}
-
-function isAtEnd(): boolean {
-  const { scrollHeight, scrollTop, clientHeight } = $('messages')
-  return scrollHeight - scrollTop - clientHeight < endMargin
-}
+const isAtEnd = () => fromEnd() < endMargin
 
 /** The reader goes back in the conversation. */
 function lookBack(): void {
@@ -117,7 +109,7 @@ function touchEnd({ type, changedTouches }: TouchEvent): void {
   const followed = ended.replyFollowing && !ended.chatFollowPaused
   const tapped = Math.hypot(finger.clientX - ended.x, finger.clientY - ended.y) < tapReach
   const pushed = finger.clientY < ended.y - tapReach
-  if ((tapped && followed) || (pushed && isAtEnd())) follow()
+  if ((tapped && followed) || (pushed && isAtEnd())) followEnd()
   else if (pushed) store.chatFollowPaused = false // the list may glide on to its end
 }
 

@@ -48,6 +48,7 @@ test('an edited message that is saved while another session is open leaves no co
 
   await openSession('s2')
   await app.type('#input', '另一件事')
+  assert.isFalse(app.find<HTMLButtonElement>('#send').disabled, 'the other session waits for nothing')
   release()
   await app.waitFor(() => app.text('#toast').includes('排队消息已更新'))
   await openSession('s1')

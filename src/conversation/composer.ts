@@ -3,7 +3,7 @@ import { whileBusy } from '../shell/frame/busy'
 import { $ } from '../shell/frame/elements'
 import { toast } from '../shell/frame/notices'
 import { hooks, provide } from '../shell/hooks'
-import { isClaude, store } from '../shell/store'
+import { isClaude, isRunning, store } from '../shell/store'
 import {
   drawDelivery,
   flushOutbox,
@@ -17,8 +17,10 @@ import { api } from '../shell/transport'
 import type { ComposerDraft, MessageBody, QueueEntry, SessionState } from '../shell/types'
 import { renderAttachments } from './attachment-strip'
 import { initDrafts, storeDrafts } from './drafts'
+import { queuePath } from './queue-actions'
 import { queueEditConflict, showQueueEditConflict } from './queue-edit-conflict'
 import { renderQueue } from './queue-panel'
+import { goToEnd } from './reply-stream'
 
 export const maxMessageImages = 10
 const maxInputHeight = 150
@@ -27,7 +29,7 @@ const untitled = 'New conversation'
 /** Sends what the composer holds, or saves it over the queued message that it edits. */
 export async function sendMessage(): Promise<void> {
   const session = store.current
-  if (!session || store.sending || session.manually_stopped) return
+  if (!session || store.sending.has(session.id) || session.manually_stopped) return
   if (session.status === 'archived' || session.status === 'deleting') return
   const { id: sid } = session
   const draft = composerDraft()
@@ -50,17 +52,8 @@ export async function sendMessage(): Promise<void> {
   }
 
   hooks.clearChatSelection?.()
-  store.sending = true
-  hooks.renderHeader?.()
-  try {
-    if (edited) await saveQueueEdit(sid, edited, body, draft)
-    else sendNew(session, body)
-  } catch (error) {
-    toast(errorText(error))
-  } finally {
-    store.sending = false
-    hooks.renderHeader?.()
-  }
+  if (edited) await saveQueueEdit(sid, edited, body, draft)
+  else sendNew(session, body)
 }
 
 function whyNotYet(sid: string, { text, images, goal }: MessageBody): string {
@@ -82,6 +75,15 @@ export function writeComposer({ text, attachments, goalInput }: ComposerDraft): 
   store.goalInput = goalInput
   resizeInput()
   renderAttachments()
+}
+
+/** Puts a text into the composer, where the user goes on with it. */
+export function writeText(text: string): void {
+  const input = $<HTMLTextAreaElement>('input')
+  input.value = text
+  resizeInput()
+  hooks.renderHeader?.()
+  input.focus()
 }
 
 export function emptyComposer(): void {
@@ -139,10 +141,8 @@ function sendNew(session: SessionState, body: MessageBody): void {
   // Stored before it travels: the phone may end the app while the request runs.
   const stored = persistOutbox(sid)
   emptyComposer()
-  store.chatFollowPaused = false // whoever writes wants to see the answer
-  store.replyFollowing = true
   drawDelivery()
-  $('messages').scrollTop = $('messages').scrollHeight
+  goToEnd() // whoever writes wants to see the answer
   stored.then(() => flushOutbox(sid)).catch(() => {})
   void nameSession(sid, body.text)
 }
@@ -154,7 +154,7 @@ function mustWait({ id, status }: SessionState): boolean {
   )
   const ahead: QueueEntry['status'][] = ['queued', 'editing', 'sending', 'interrupting']
   const queued = store.messageQueue.some(row => ahead.includes(row.status))
-  return status === 'running' || status === 'approval' || unconfirmed || queued
+  return isRunning(status) || unconfirmed || queued
 }
 
 /** Sessions that have got their name here: the list says so only later. */
@@ -186,15 +186,23 @@ async function saveQueueEdit(
   draft: ComposerDraft,
 ): Promise<void> {
   const content = messageContent(body) // names of files are known only while they are in the composer
-  const path = `/sessions/${encodeURIComponent(sid)}/queue/${encodeURIComponent(id)}`
-  const revision = store.queueEditRevisions.get(sid)
-  const { queue } = await api<{ queue: QueueEntry[] }>(path, { id, ...body, queue_revision: revision }, 'PUT')
-  const entry = outbox(sid).get(id)
-  if (entry) {
-    outbox(sid).set(id, { ...entry, body, content, goal: body.goal })
-    void persistOutbox(sid)
+  const edit = { id, ...body, queue_revision: store.queueEditRevisions.get(sid) }
+  store.sending.add(sid)
+  hooks.renderHeader?.()
+  try {
+    const { queue } = await api<{ queue: QueueEntry[] }>(queuePath(sid, id), edit, 'PUT')
+    const entry = outbox(sid).get(id)
+    if (entry) {
+      outbox(sid).set(id, { ...entry, body, content, goal: body.goal })
+      void persistOutbox(sid)
+    }
+    finishQueueEdit(sid, draft, queue)
+  } catch (error) {
+    toast(errorText(error))
+  } finally {
+    store.sending.delete(sid)
+    hooks.renderHeader?.()
   }
-  finishQueueEdit(sid, draft, queue)
 }
 
 /** The edit is saved. What has been typed meanwhile stays, be it in the composer or in the session's draft. */

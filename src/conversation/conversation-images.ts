@@ -1,12 +1,10 @@
 import { html, render } from 'lit-html'
-import { ref } from 'lit-html/directives/ref.js'
-import { openPage } from '../shell/frame/dialog'
 import { $ } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
 import { activeServerProfile } from '../shell/host'
 import { store } from '../shell/store'
 import { api } from '../shell/transport'
-import { bindPreviewImageSave } from './image-save'
+import { openPreviewImage } from './image-save'
 
 // Messages name their images; the pictures come from the host when the reader gets near them.
 
@@ -108,15 +106,8 @@ async function load(place: HTMLElement): Promise<void> {
 function showImage(place: HTMLElement, source: string): void {
   const name = place.dataset.image
   render(
-    html`<button type="button" title="查看图片" @click=${() => openImage(source, name)}><img src=${source}
+    html`<button type="button" title="查看图片" @click=${() => openPreviewImage('图片', source, '已上传图片', name)}><img src=${source}
       alt="已上传图片"></button>`,
     place,
-  )
-}
-
-function openImage(source: string, name?: string): void {
-  const bind = (image?: Element) => image && bindPreviewImageSave(image as HTMLImageElement, name)
-  openPage('image', '图片').draw(
-    html`<img class="preview-image" src=${source} alt="已上传图片" ${ref(bind)}>`,
   )
 }

@@ -1,4 +1,4 @@
-import type { Store } from '../shell/store'
+import { isRunning, type Store } from '../shell/store'
 import type { OutboxEntry, TimelineItem, TurnMetric } from '../shell/types'
 
 /** One row of the list. Steps of an agent that follow each other share one. */
@@ -107,7 +107,7 @@ function isStep(item: TimelineItem): boolean {
 }
 
 /** A completed message that isn't just a word on the way. */
-export function isAnswer(item: TimelineItem): boolean {
+function isAnswer(item: TimelineItem): boolean {
   const speaks = item.type === 'agentMessage' || item.type === 'plan'
   return speaks && item.completed === true && item.phase !== 'commentary'
 }
@@ -141,7 +141,7 @@ function doneTurns(items: readonly TimelineItem[], turnKeys: string[], open: Ope
   return (turn: string) => turn !== latest || !busy || answered || open.finishedTurns.has(turn)
 }
 
-/** The agent works on a turn, or waits for the user in it. */
+/** What has happened can't be changed: the agent is in a turn, or about to be. */
 export function isBusy(status?: string): boolean {
-  return status === 'running' || status === 'approval' || status === 'starting'
+  return isRunning(status) || status === 'starting'
 }

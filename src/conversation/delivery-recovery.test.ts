@@ -11,7 +11,8 @@ test('a refused message holds back the next ones until the user takes it back', 
   assert.isFalse(app.find('#activity').checkVisibility(), 'nothing is under way')
   await app.send('下一条')
 
-  await app.tap('.delivery-details')
+  await app.tap('#quick-queue')
+  await app.tap('处理')
   assert.include(app.text('#modal'), '消息过长')
   await app.tap('取消此消息')
   host.loseReply(`POST /sessions/s1/queue/${app.find('.delivery-details').dataset.id}/cancel-unsubmitted`)

@@ -10,6 +10,8 @@ import { drawDelivery, flushOutbox, outbox, persistOutbox } from '../shell/sync/
 import { reconcileTimelineOutbox } from '../shell/sync/receipts'
 import { api } from '../shell/transport'
 import type { OutboxEntry, QueueEntry, QueueReceipt } from '../shell/types'
+import { queuePath } from './queue-actions'
+import { echoes } from './queue-panel'
 
 /** Lets the user settle what became of a message. */
 export function recoverQueuedMessage(sid: string, id: string): void {
@@ -93,8 +95,7 @@ export async function cancelRejectedOutbox(sid: string, id: string): Promise<voi
   const lock = Symbol(sid)
   store.outboxSubmitters.set(sid, lock)
   try {
-    const path = `/sessions/${encodeURIComponent(sid)}/queue/${encodeURIComponent(id)}/cancel-unsubmitted`
-    const receipt = await api<QueueReceipt>(path, { confirmed: true })
+    const receipt = await api<QueueReceipt>(`${queuePath(sid, id)}/cancel-unsubmitted`, { confirmed: true })
     if (receipt?.id !== id || receipt.status !== 'cancelled' || receipt.durable !== true) {
       throw new Error('取消结果未确认，原消息仍保留，可重试取消')
     }
@@ -177,10 +178,7 @@ function deliveryResult(id: string, entry: OutboxEntry | undefined): string {
   if (row?.waiting?.message) return row.waiting.message
   if (row?.status === 'failed') return '仍未查到 Agent 是否收到，消息继续保留。'
   if (row) return '消息仍在等待发送。'
-  const echoed = [...store.records.values()].some(
-    ({ type, clientId }) => type === 'userMessage' && clientId === id,
-  )
-  if (echoed || entry?.state === 'sent') return 'Agent 已收到这条消息。'
+  if (echoes().has(id) || entry?.state === 'sent') return 'Agent 已收到这条消息。'
   if (entry) return '消息可能还没发出去，已保留并继续重试。'
   return '这条消息已不在队列中，请刷新会话查看记录。'
 }

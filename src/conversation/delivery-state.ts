@@ -71,12 +71,9 @@ export function deliveryStatus(item: TimelineItem | OutboxEntry) {
 }
 
 function answerStatus(entry: OutboxEntry | null) {
+  const { state } = entry ?? { state: 'sent' }
   const text =
-    !entry || entry.state === 'sent'
-      ? '回答已发送'
-      : entry.state === 'failed'
-        ? '回答未确认，请重新检查问题'
-        : '回答发送中…'
+    state === 'sent' ? '回答已发送' : state === 'sending' ? '回答发送中…' : '回答未确认，请重新检查问题' // also after a new start in its middle
   return html`<div class="delivery-state answer-delivery-state" role="status">${text}</div>`
 }
 

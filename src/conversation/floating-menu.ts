@@ -1,7 +1,7 @@
 import { $ } from '../shell/frame/elements'
 
 /** A rectangle in pixels of the window. */
-export interface Box {
+interface Box {
   top: number
   bottom: number
   left: number

@@ -1,5 +1,7 @@
-import { render } from 'lit-html'
+import { html, render } from 'lit-html'
+import { ref } from 'lit-html/directives/ref.js'
 import { errorText } from '../shell/errors'
+import { openPage } from '../shell/frame/dialog'
 import { $ } from '../shell/frame/elements'
 import { startHold } from '../shell/frame/hold'
 import { toast } from '../shell/frame/notices'
@@ -35,6 +37,12 @@ export function bindPreviewImageSave(image: HTMLImageElement | null, filename = 
     event.preventDefault()
     void openFullscreen(image)
   })
+}
+
+/** Shows an image in the dialog. */
+export function openPreviewImage(title: string, source: string, alt: string, filename?: string): void {
+  const bind = (image?: Element) => bindPreviewImageSave((image as HTMLImageElement) ?? null, filename)
+  openPage('image', title).draw(html`<img class="preview-image" src=${source} alt=${alt} ${ref(bind)}>`)
 }
 
 async function openFullscreen(image: HTMLImageElement): Promise<void> {

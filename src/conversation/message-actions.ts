@@ -6,6 +6,8 @@ import { hooks } from '../shell/hooks'
 import { isClaude, store } from '../shell/store'
 import { copyText } from '../shell/text'
 import type { AttachmentItem, ContentPart, TimelineItem } from '../shell/types'
+import { renderAttachments } from './attachment-strip'
+import { hasDraft, writeText } from './composer'
 import { isBusy } from './conversation-rows'
 import { fileName, textContent, visibleMessageText } from './message-markup'
 import { hasNativeAttachments } from './native-attachments'
@@ -60,35 +62,23 @@ function claudeActions(id: string) {
   })}`
 }
 
-/** The composer holds something that would be lost. */
-function hasDraft(): boolean {
-  const sid = store.current?.id ?? ''
-  return Boolean(
-    $<HTMLTextAreaElement>('input').value.trim() ||
-      store.attachments.length ||
-      store.queueEdits.has(sid) ||
-      store.uploadStates.get(sid),
-  )
+/** The composer is at another message, of which something would be lost. */
+function isWriting(): boolean {
+  return hasDraft() || store.queueEdits.has(store.current?.id ?? '')
 }
 
-function writeIntoComposer(text: string): void {
-  const input = $<HTMLTextAreaElement>('input')
-  input.value = text
-  hooks.resizeInput?.()
-  hooks.renderHeader?.()
-  input.focus()
-}
+const finishFirst = '请先处理当前草稿，再修改该提问'
 
 function editMessage(text: string): void {
-  if (hasDraft()) toast('请先处理当前草稿，再修改该提问')
-  else writeIntoComposer(text)
+  if (isWriting()) toast(finishFirst)
+  else writeText(text)
 }
 
 /** Adds a quotation to what the composer holds. */
 export function quoteIntoComposer(text: string): void {
   const draft = $<HTMLTextAreaElement>('input').value.trimEnd()
   const quote = text.split('\n').map(line => `> ${line}`)
-  writeIntoComposer(`${draft && `${draft}\n\n`}${quote.join('\n')}\n\n`)
+  writeText(`${draft && `${draft}\n\n`}${quote.join('\n')}\n\n`)
 }
 
 /** Puts a message that the host has refused back into the composer. */
@@ -99,15 +89,15 @@ export function editRefusedMessage({ modelNotice }: Pick<TimelineItem, 'modelNot
     toast('原生附件暂不支持重新发送，请在原客户端编辑这条消息')
     return
   }
-  if (hasDraft()) {
-    toast('请先处理当前草稿，再修改该提问')
+  if (isWriting()) {
+    toast(finishFirst)
     return
   }
   store.attachments = (message.content ?? []).flatMap(attachment)
   store.goalInput = Boolean(message.goal)
   hooks.setComposerPanel?.(null)
-  hooks.renderAttachments?.()
-  writeIntoComposer(textContent(message))
+  renderAttachments()
+  writeText(textContent(message))
 }
 
 function attachment(part: ContentPart): AttachmentItem[] {
@@ -127,6 +117,6 @@ export function validCommandSuggestion(name: unknown): name is string {
 export function insertLocalCommandSuggestion({ localCommand }: TimelineItem): void {
   const { kind, suggestion } = localCommand ?? {}
   if (kind !== 'unknown' || !validCommandSuggestion(suggestion)) return
-  if (hasDraft() || store.goalInput || store.requests.length) toast('请先处理当前草稿或待答问题')
-  else writeIntoComposer(`/${suggestion}`)
+  if (isWriting() || store.goalInput || store.requests.length) toast('请先处理当前草稿或待答问题')
+  else writeText(`/${suggestion}`)
 }

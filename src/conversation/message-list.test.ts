@@ -72,6 +72,29 @@ test('older messages come in above what is read, and the reader keeps their plac
   assert.closeTo(first.getBoundingClientRect().top, top, 40)
 })
 
+test('a rewritten history takes the place of the old one under the eyes of the reader', async () => {
+  const items = Array.from({ length: 40 }, (_, index) => ({ text: `答${index}：${paragraph}` }))
+  const host = startHost({ sessions: [{ id: 's1', items }] })
+  const app = await openApp(host, { session: 's1' })
+  await app.waitFor(() => app.text('#message-list').includes('答39'))
+  const view = app.find('#messages')
+  view.dispatchEvent(new app.window.WheelEvent('wheel', { deltaY: -100 }))
+  view.scrollTop -= 2_000
+  await new Promise(resolve => app.window.requestAnimationFrame(resolve))
+  const read = app.document.elementFromPoint(190, 400)!.closest('.message')!
+  const { top } = read.getBoundingClientRect()
+
+  const release = host.hold('GET /sessions/s1/history')
+  host.rewind('s1', 's1-39')
+  const asked = host.requests.length
+  await app.waitFor(() => host.requests.slice(asked).some(({ call }) => call === 'GET /sessions/s1/history'))
+  assert.include(app.text('#message-list'), '答39')
+  release()
+  await app.waitFor(() => !app.find('#message-list').textContent?.includes('答39'))
+
+  assert.closeTo(read.getBoundingClientRect().top, top, 2)
+})
+
 test('a draft is never lost by a button of a message', async () => {
   const host = startHost({ sessions: [{ id: 's1', items: [question, { text: '网络太慢。\n请重试。' }] }] })
   const app = await openApp(host, { session: 's1' })

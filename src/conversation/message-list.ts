@@ -3,7 +3,7 @@ import { guard } from 'lit-html/directives/guard.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { $ } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
-import { emptyState, iconButton } from '../shell/frame/parts'
+import { emptyState, iconButton, loadingSheets } from '../shell/frame/parts'
 import { hooks, provide } from '../shell/hooks'
 import { agentName, isClaude, store } from '../shell/store'
 import { cached } from '../shell/sync/cache'
@@ -11,7 +11,7 @@ import { watchHistory } from '../shell/sync/history'
 import { holdReadingPlace } from '../shell/sync/reading-place'
 import { orderedRecords } from '../shell/sync/records'
 import { elapsedDuration, statuses } from '../shell/text'
-import type { TimelineItem, TurnMetric } from '../shell/types'
+import type { SessionStatus, TimelineItem } from '../shell/types'
 import { loadImages } from './conversation-images'
 import { type ConversationRow, conversationRows, conversationTurns, isBusy } from './conversation-rows'
 import { editRefusedMessage } from './message-actions'
@@ -68,7 +68,12 @@ function conversationView() {
       rows[0]!.kind === 'older'
         ? olderMarker
         : html`<div class="turn">${repeat(rows, row => row.key, row)}</div>`,
-  )}${isEmpty ? emptyState('terminal', agentName(), '新对话') : nothing}`
+  )}${isEmpty ? emptyList() : nothing}`
+}
+
+/** Only the host knows that a conversation is new: until it has answered, there may be much in it. */
+function emptyList() {
+  return store.historyReady ? emptyState('terminal', agentName(), '新对话') : loadingSheets()
 }
 
 /** shell/sync/history.ts fills it. */
@@ -110,7 +115,7 @@ function rowView(row: ConversationRow) {
     case 'steps':
       return stepsView(row.key, row.items, row.done)
     case 'outcome':
-      return html`<div class="turn-meta" data-item=${row.key}>${outcomeText(row.metric, row.planned)}</div>`
+      return html`<div class="turn-meta" data-item=${row.key}>${turnOutcome(row.metric.status, row.planned)} · 已用时 ${elapsedDuration(row.metric.start, row.metric.end)}</div>`
   }
 }
 
@@ -160,18 +165,10 @@ function toggle(event: Event, key: string, open: boolean, completed: boolean): v
   renderMessages()
 }
 
-function outcomeText({ status, start, end }: TurnMetric, planned: boolean): string {
-  const label =
-    planned && status === 'completed' ? '计划已生成' : (outcomes[status] ?? '回复是否结束尚不清楚')
-  return `${label} · 已用时 ${elapsedDuration(start, end)}`
-}
-
-const outcomes: Record<string, string | undefined> = {
-  completed: statuses.completed,
-  interrupted: statuses.interrupted,
-  failed: statuses.failed,
-  error: statuses.error,
-  disconnected: statuses.disconnected,
+/** How a turn has ended; `planned` says that it has brought a plan. */
+export function turnOutcome(status: string, planned: boolean): string {
+  if (planned && status === 'completed') return '计划已生成'
+  return statuses[status as SessionStatus] ?? '回复是否结束尚不清楚'
 }
 
 let near: Element[] = []

@@ -1,15 +1,13 @@
 import { html, nothing } from 'lit-html'
-import { ref } from 'lit-html/directives/ref.js'
 import { errorText } from '../shell/errors'
 import { whileBusy } from '../shell/frame/busy'
-import { openPage } from '../shell/frame/dialog'
 import { toast } from '../shell/frame/notices'
 import { hooks } from '../shell/hooks'
 import { store } from '../shell/store'
 import { recordsChanged } from '../shell/sync/records'
 import { api } from '../shell/transport'
 import type { ContentPart, DocumentPayload, TimelineItem } from '../shell/types'
-import { bindPreviewImageSave } from './image-save'
+import { openPreviewImage } from './image-save'
 import { renderMessages } from './message-list'
 
 // What was attached in the agent's own client lies with the agent: its parts are read when somebody asks.
@@ -67,7 +65,7 @@ async function openPart({ currentTarget }: Event, id: string, part: ContentPart)
     data => {
       if (data.kind === 'text') hooks.openReadOnlyDocument?.(data)
       else if (data.kind === 'pdf') void hooks.openPdfReader?.(data)
-      else showImage(data)
+      else openPreviewImage('Claude 原生图片', data.dataUrl ?? '', '原生附件', data.name)
     },
   )
 }
@@ -86,13 +84,4 @@ async function ask<T>(
   } catch (error) {
     if (store.current?.id === sid) toast(errorText(error))
   }
-}
-
-function showImage({ dataUrl = '', name }: DocumentPayload): void {
-  const bind = (image?: Element) => {
-    if (image) bindPreviewImageSave(image as HTMLImageElement, name || 'image')
-  }
-  openPage('native-image', 'Claude 原生图片').draw(
-    html`<img class="preview-image" src=${dataUrl} alt="原生附件" ${ref(bind)}>`,
-  )
 }

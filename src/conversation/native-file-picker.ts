@@ -7,6 +7,7 @@ import { icon } from '../shell/frame/icons'
 import { iconButton } from '../shell/frame/parts'
 import { isClaude, store } from '../shell/store'
 import { api } from '../shell/transport'
+import { writeText } from './composer'
 
 /** A file or folder that the agent itself offers for a message. */
 interface NativeFileSuggestion {
@@ -152,11 +153,8 @@ export function claudeFilePicker(): void {
 
 /** Adds a word to what stands in the composer. */
 function insert(reference: string): void {
-  const input = $<HTMLTextAreaElement>('input')
-  const gap = !input.value || /\s$/.test(input.value) ? '' : ' '
-  input.value += `${gap}${reference} `
+  const { value } = $<HTMLTextAreaElement>('input')
+  const gap = !value || /\s$/.test(value) ? '' : ' '
   closeModal()
-  input.dispatchEvent(new InputEvent('input', { bubbles: true }))
-  input.focus()
-  input.setSelectionRange(input.value.length, input.value.length)
+  writeText(`${value}${gap}${reference} `)
 }

@@ -11,7 +11,8 @@ import { emptyComposer, endQueueEdit, hasDraft, writeComposer } from './composer
 import { queueEditConflict, showQueueEditConflict } from './queue-edit-conflict'
 import { renderQueue } from './queue-panel'
 
-const rowPath = (sid: string, id: string) =>
+/** Where the host keeps a waiting message. */
+export const queuePath = (sid: string, id: string) =>
   `/sessions/${encodeURIComponent(sid)}/queue/${encodeURIComponent(id)}`
 
 /** Runs what a button of the queue stands for, in the open session. */
@@ -23,7 +24,7 @@ function act(event: Event, work: (sid: string) => Promise<void>): void {
 
 /** Changes a message on the host and takes the queue as it is then. False when another session is open by now. */
 async function change(sid: string, id: string, action: string, body: object = {}): Promise<boolean> {
-  const { queue } = await api<{ queue: QueueEntry[] }>(`${rowPath(sid, id)}/${action}`, body)
+  const { queue } = await api<{ queue: QueueEntry[] }>(`${queuePath(sid, id)}/${action}`, body)
   if (store.current?.id !== sid) return false
   store.messageQueue = queue
   return true
@@ -38,7 +39,7 @@ export function moveToTop(event: Event, row: QueueEntry): void {
 /** Hands a message to the agent while it works. */
 export function supplement(event: Event, row: QueueEntry): void {
   act(event, async sid => {
-    await api(`${rowPath(sid, row.id)}/steer`, {})
+    await api(`${queuePath(sid, row.id)}/steer`, {})
     const entry = outbox(sid).get(row.id)
     if (entry) outbox(sid).set(row.id, { ...entry, queueOnly: false })
     leaveQueue(sid, row.id)
@@ -48,7 +49,7 @@ export function supplement(event: Event, row: QueueEntry): void {
 /** Takes a message back. The composer keeps what it holds, be it this very text. */
 export function cancelQueued(event: Event, row: QueueEntry): void {
   act(event, async sid => {
-    await api(rowPath(sid, row.id), undefined, 'DELETE')
+    await api(queuePath(sid, row.id), undefined, 'DELETE')
     outbox(sid).delete(row.id)
     leaveQueue(sid, row.id)
     if (!store.messageQueue.length) store.pendingTurnTimes.delete(sid) // no turn will come of it
@@ -71,7 +72,7 @@ export function editQueued(event: Event, row: QueueEntry): void {
     return
   }
   act(event, async sid => {
-    const { queue } = await api<{ queue: QueueEntry[] }>(`${rowPath(sid, row.id)}/edit`, {})
+    const { queue } = await api<{ queue: QueueEntry[] }>(`${queuePath(sid, row.id)}/edit`, {})
     const held = queue.find(({ id }) => id === row.id) ?? row
     const isOpen = store.current?.id === sid
     if (isOpen) store.messageQueue = queue

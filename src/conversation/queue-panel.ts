@@ -51,7 +51,7 @@ function localRow({ messageId: id, body, serverSeen, deliveryError: error }: Out
 }
 
 /** Ids of the messages that stand in the conversation for good. */
-function echoes(): Set<string | undefined> {
+export function echoes(): Set<string | undefined> {
   const users = [...store.records.values()].filter(item => item.type === 'userMessage')
   return new Set(users.map(item => item.clientId))
 }
@@ -82,7 +82,7 @@ function afterLeaving(entry: OutboxEntry): OutboxEntry {
 }
 
 /** What the host's row makes of the device's message: the same object where it says nothing new. */
-export function fromRow(entry: OutboxEntry | undefined, row: QueueEntry): OutboxEntry {
+function fromRow(entry: OutboxEntry | undefined, row: QueueEntry): OutboxEntry {
   const known = entry ?? localMessage(row.id, row.body, 'queued')
   const { body } = row
   const state = row.status === 'failed' ? 'recovering' : 'queued'
@@ -102,7 +102,7 @@ export function canSupplement(row?: QueueEntry): boolean {
 }
 
 function queueView(rows: QueueRow[], sid: string, edited: string | undefined) {
-  return html`${waitingReason(sid)}${edited ? editHeader(sid) : nothing}${repeat(
+  return html`${waitingReason(rows, sid)}${edited ? editHeader(sid) : nothing}${repeat(
     rows,
     row => row.id,
     (row, position) => rowView(row, position, row.id === edited),
@@ -190,14 +190,22 @@ const waysOut: Record<string, Way> = {
   request: { text: '处理请求', open: () => hooks.setComposerPanel?.('questions') },
   paused: actions,
   connection: actions,
+  refused: { text: '处理', open: sid => recoverQueuedMessage(sid, refusedMessage(sid)!) },
 }
 
-function waitingReason(sid: string) {
+function refusedMessage(sid: string): string | undefined {
+  return [...outbox(sid).values()].find(({ state }) => state === 'rejected')?.messageId
+}
+
+function waitingReason(rows: QueueRow[], sid: string) {
   const row = store.messageQueue.find(
     ({ status, waiting }) => status === 'queued' && typeof waiting?.message === 'string',
   )
-  if (!row?.waiting) return nothing
-  const { code, message = '' } = row.waiting
+  const heldBack = rows.some(row => 'local' in row) && refusedMessage(sid)
+  const reason =
+    row?.waiting ?? (heldBack && { code: 'refused', message: '前面有消息提交被拒绝，处理后继续提交' })
+  if (!reason) return nothing
+  const { code, message = '' } = reason
   const way = Object.hasOwn(waysOut, code) && waysOut[code]
   const go = () => way && store.current?.id === sid && way.open(sid)
   return html`<div class="queue-waiting-reason" role="status"><span>${message.slice(0, 240)}</span>${

@@ -51,21 +51,25 @@ export function initReplyStream(): void {
     replyStreams: id => states.has(id),
     replyBubbleShown: id => states.get(id)?.bubble?.isConnected ?? false,
   })
-  let atEnd = true
-  const scrolled = () => {
-    atEnd = fromEnd() < followMargin
-    if (waiting.size) fillVisibleBubbles()
-  }
+  const scrolled = () => waiting.size && fillVisibleBubbles()
   $('messages').addEventListener('scroll', scrolled, { passive: true })
-  // A drawing or an image that arrives late must not push the end out of sight.
-  new ResizeObserver(() => {
-    if (atEnd && wantsEnd() && !store.chatTouchActive && !store.chatSelectionActive) scrollToEnd()
-  }).observe($('message-list'))
 }
 
 /** The reader wants to see what comes, and the run gives no reason to stay. */
 export function wantsEnd(): boolean {
   return store.replyFollowing && !store.chatFollowPaused && (hooks.chatFollowAllowed?.() ?? true)
+}
+
+/** The view goes along with new text again. */
+export function followEnd(): void {
+  store.replyFollowing = true
+  store.chatFollowPaused = false
+}
+
+/** Shows the end of the conversation, and what comes. */
+export function goToEnd(): void {
+  followEnd()
+  scrollToEnd()
 }
 
 /** How far the view stands above the end of the conversation. */
@@ -119,7 +123,6 @@ function update(id: string, text: string, completed: boolean, immediate = false)
   state.text = text
   state.completed = completed
   state.deadline = performance.now() + delay
-  if (store.chatSelectionActive) store.chatTouchPendingRender = true
   if (rewritten) state.shown = Math.min(state.shown, text.length)
   const atOnce = immediate || rewritten || text.length - state.shown > longestReveal || !active()
   if (atOnce) state.shown = text.length
@@ -177,9 +180,13 @@ function scrollToEnd(): void {
 /** Between two passes of Markdown the new text follows as it stands. */
 function paint(state: StreamState): void {
   const { bubble, text, shown, painted } = state
-  if (!bubble?.isConnected || store.chatSelectionActive || store.chatTouchActive) return
+  if (!bubble?.isConnected || store.chatTouchActive) return
   const ended = state.completed && shown === text.length
   if (painted?.shown === shown && painted.text === text && !(ended && state.tail)) return
+  if (store.chatSelectionActive) {
+    store.chatTouchPendingRender = true
+    return
+  }
   const pause = shown > 24_000 ? 600 : 200
   const now = performance.now()
   if (!state.tail || shown === text.length || now - state.lastCommit >= pause) {
@@ -231,7 +238,7 @@ const filled = directive(
 )
 
 /** Puts a message's text into its bubble in the open conversation, as soon as it is its turn. */
-export function fillBubble(bubble: HTMLElement, item: TimelineItem): void {
+function fillBubble(bubble: HTMLElement, item: TimelineItem): void {
   waiting.delete(bubble)
   const state = states.get(item.id)
   if (state && state.bubble !== bubble) {

@@ -85,6 +85,23 @@ test('what was typed stays with its own question, also when another one ends or 
   )
 })
 
+test('an answer whose receipt was lost can be sent again, and stands once', async () => {
+  const { host, app, responses } = await openAsking(question(1, '怎么办？'))
+  const polls = host.hold('GET /sessions/s1/events')
+  await host.received('GET /sessions/s1/events', 2)
+  host.loseReply(respond)
+  await app.tap('排队')
+  await app.tap('提交回答')
+  await app.waitFor(() => app.text('#message-list').includes('回答未确认'))
+  await app.tap('提交回答')
+  await app.waitFor(() => app.text('#toast') === '回答已发送')
+  polls()
+  await app.waitFor(() => app.document.querySelector('[data-item^="answer-"]'), "the host's own record")
+
+  assert.equal(responses().length, 2)
+  assert.equal(app.document.querySelectorAll('.message.user').length, 1)
+})
+
 test('a closed panel opens for a new request only, and one with a used id is new', async () => {
   const { host, app } = await openAsking(approval(1, 'pnpm test'))
   const session = host.session('s1')

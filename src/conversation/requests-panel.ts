@@ -11,6 +11,7 @@ import { messageId } from '../shell/text'
 import { api } from '../shell/transport'
 import type { OutboxState, PendingRequest, RequestResponse, TimelineItem } from '../shell/types'
 import { editRefusedMessage } from './message-actions'
+import { goToEnd } from './reply-stream'
 import { approvalHtml, responseKey } from './request-markup'
 
 /** Requests that the user has had before them: only others open the panel by themselves. */
@@ -64,9 +65,21 @@ function showWaiting(keys: string[]): void {
  */
 function forgetEnded(sid: string): void {
   const listed = new Set(store.requests.map(request => responseKey(request, sid)))
-  for (const notes of [seen, store.responding, store.questionDrafts, store.elicitationDrafts]) {
+  for (const notes of [seen, attempts, store.responding, store.questionDrafts, store.elicitationDrafts]) {
     for (const key of notes.keys()) if (key.startsWith(`${sid}:`) && !listed.has(key)) notes.delete(key)
   }
+}
+
+/** How each request was answered last, and under which id. */
+const attempts = new Map<string, { answer: string; id: string }>()
+
+/** The host takes an answer once, however often it comes: a repeated one goes out under the same id. */
+function attemptId(key: string, response: RequestResponse): string {
+  const answer = JSON.stringify(response)
+  const last = attempts.get(key)
+  const id = last?.answer === answer ? last.id : messageId()
+  attempts.set(key, { answer, id })
+  return id
 }
 
 /** Sends what the user has decided about a request of the open session. Until it fails, the request is gone. */
@@ -77,7 +90,7 @@ export async function respond(request: PendingRequest, response: RequestResponse
   if (store.responding.has(key)) return
   store.responding.add(key)
   const label = response.answers ? '回答' : '操作'
-  const id = messageId()
+  const id = attemptId(key, response)
   if (response.answers && request.payload.displayAnswer !== false) showAnswer(id, key, request, response)
   renderApprovals()
   toast(`${label}发送中…`)
@@ -119,12 +132,12 @@ function showAnswer(id: string, key: string, request: PendingRequest, response: 
   const entries = outbox()
   for (const [other, { requestKey }] of entries) if (requestKey === key) entries.delete(other)
   const text = answerText(request, response)
-  entries.set(id, { ...localMessage(id, { text, images: [] }), answer: true, requestKey: key })
+  // It has its place: what the agent says next comes below it, even if the answer stays in doubt.
+  const _order = store.cursor + 0.5
+  entries.set(id, { ...localMessage(id, { text, images: [] }), answer: true, requestKey: key, _order })
   void persistOutbox()
-  store.chatFollowPaused = false
-  store.replyFollowing = true
   hooks.renderMessages?.()
-  $('messages').scrollTop = $('messages').scrollHeight
+  goToEnd()
 }
 
 /** The questions with their answers. What was typed hidden stays so. */

@@ -117,10 +117,20 @@ function eventView({ id, status, title, detail, time, paths }: SessionEventRow) 
   return html`<section id="session-event-${id}" class="row">${statusIcon(status)}<div class="words"><b>${title}</b><small>${detail}</small>${paths.map(savedPath)}</div>${timeOfDay(time)}</section>`
 }
 
-function statusIcon(status: SessionEventRow['status']) {
-  if (status === 'running') return icon('loader-circle', 'spin')
-  if (status === 'completed') return icon('circle-check', 'ok')
-  return status === 'unknown' ? icon('info', 'wait') : icon('circle-alert', 'bad')
+/** How a piece of work stands. */
+export function statusIcon(status: string) {
+  switch (status) {
+    case 'running':
+      return icon('loader-circle', 'spin')
+    case 'completed':
+      return icon('circle-check', 'ok')
+    case 'cancelled':
+      return icon('circle-x')
+    case 'unknown':
+      return icon('info', 'wait')
+    default:
+      return icon('circle-alert', 'bad')
+  }
 }
 
 const clock = new Intl.DateTimeFormat(undefined, { timeStyle: 'medium', hourCycle: 'h23' })

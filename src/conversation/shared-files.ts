@@ -81,7 +81,7 @@ function isShown({ id }: SharedFilesBatch): boolean {
   return open && ['shared-files', 'upload-directory'].includes(dataset.view ?? '') && shownBatch === id
 }
 
-const isSending = () => store.uploadStates.size > 0 || store.sending
+const isSending = () => store.uploadStates.size > 0 || store.sending.size > 0
 
 function destinationDialog(batch: SharedFilesBatch, profiles: ServerProfile[]): void {
   const paired = profiles.some(({ id }) => id === activeServerProfile)

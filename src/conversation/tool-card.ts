@@ -127,6 +127,6 @@ function toolStatus(item: TimelineItem): string {
 
 function badgeClass({ completed, exitCode, status }: TimelineItem, label: string): string {
   if (label === '执行中') return 'badge own'
-  const failed = completed && (exitCode ? exitCode !== 0 : status === 'failed')
+  const failed = completed && (exitCode || status === 'failed')
   return failed || label === '权限拒绝' ? 'badge failed' : 'badge'
 }

@@ -1,10 +1,11 @@
+import { turnOutcome } from '../conversation/message-list'
 import { $, update } from '../shell/frame/elements'
 import { provide } from '../shell/hooks'
-import { store } from '../shell/store'
+import { isRunning, store } from '../shell/store'
 import { orderedRecords } from '../shell/sync/records'
 import { elapsedDuration, statuses } from '../shell/text'
 import type { QueueStatus, SessionStatus } from '../shell/types'
-import { chatRunStatus, hasStopped, isRunning } from './chat-header'
+import { chatRunStatus, hasStopped } from './chat-header'
 import { openRequests } from './composer-popover'
 
 export function initActivityLine(): void {
@@ -13,8 +14,9 @@ export function initActivityLine(): void {
 
 /** The line at the end of the conversation: what the agent is doing, and for how long. */
 export function renderActivity(): void {
-  const { current, sending } = store
+  const { current } = store
   const sid = current?.id ?? ''
+  const sending = store.sending.has(sid)
   const busy = isRunning(chatRunStatus())
   const hasRow = (...wanted: QueueStatus[]) =>
     store.messageQueue.some(({ status }) => wanted.includes(status))
@@ -37,7 +39,7 @@ function activityLabel(busy: boolean, queued: boolean, doubtful: boolean): strin
   const requests = openRequests()
   if (requests.length)
     return requests.some(({ payload }) => payload.questions) ? '等待你的回答' : '等待你的审批'
-  if (store.sending) return '正在发送'
+  if (store.sending.has(sid)) return '正在发送'
   if (doubtful && !busy) return '消息可能还没发出去'
   if (store.pendingTurnTimes.has(sid)) return waitingReason() || settingsReason() || '等待执行'
   if (busy) return currentStep()
@@ -46,7 +48,7 @@ function activityLabel(busy: boolean, queued: boolean, doubtful: boolean): strin
   const status = chatRunStatus()
   const timing = store.turnTimes.get(sid)
   if (timing && timing.end !== null && (status === 'idle' || status === 'completed')) {
-    return turnStatusLabel(timing.turnId, store.turnMetrics.get(timing.turnId)?.status)
+    return outcome(timing.turnId)
   }
   return statuses[status as SessionStatus] ?? ''
 }
@@ -80,11 +82,11 @@ function currentStep(): string {
   }
 }
 
-export function turnStatusLabel(turnId: string, status = ''): string {
-  const isPlan = () =>
-    orderedRecords().some(item => item.type === 'plan' && item.completed && item.turnId === turnId)
-  if (status === 'completed' && isPlan()) return '计划已生成'
-  return statuses[status as SessionStatus] ?? '回复是否结束尚不清楚'
+function outcome(turnId: string): string {
+  const planned = orderedRecords().some(
+    item => item.type === 'plan' && item.completed && item.turnId === turnId,
+  )
+  return turnOutcome(store.turnMetrics.get(turnId)?.status ?? '', planned)
 }
 
 /** Counted on the host's clock, which may differ from this device's. */

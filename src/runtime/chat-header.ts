@@ -2,7 +2,7 @@ import { updateSessionEvents } from '../conversation/session-events'
 import { $, update } from '../shell/frame/elements'
 import { renderConnection } from '../shell/frame/notices'
 import { hooks, provide } from '../shell/hooks'
-import { agentName, isClaude, store } from '../shell/store'
+import { agentName, isClaude, isRunning, store } from '../shell/store'
 import type { SessionState } from '../shell/types'
 import { renderActivity } from './activity-line'
 import { fitQuestionLayout } from './composer-popover'
@@ -71,14 +71,15 @@ function settingsMark({ pending_config: pending }: SessionState): string {
 }
 
 function renderComposerControls(): void {
-  const { current, sending, goalInput } = store
-  const uploading = Boolean(current && store.uploadStates.get(current.id))
+  const { current, goalInput } = store
+  const sid = current?.id ?? ''
   const hasText = $<HTMLTextAreaElement>('input').value.trim() !== ''
   const hasAttachments = store.attachments.length > 0
   const hasContent = hasText || hasAttachments
   const busy = isRunning(chatRunStatus())
   const watching = globalThis.VantleShare !== undefined && !globalThis.VantleShare.control
-  const closed = !current || sending || uploading || current.status === 'archived' || watching
+  const underWay = store.sending.has(sid) || store.uploadStates.has(sid)
+  const closed = !current || underWay || current.status === 'archived' || watching
   const sendTitle = busy ? '加入消息队列' : '发送消息'
 
   update($<HTMLButtonElement>('send'), {
@@ -99,11 +100,6 @@ function renderComposerControls(): void {
   })
   update($('add-native-file'), { hidden: !isClaude() })
   update($('add-skill'), { hidden: isClaude() && !hooks.claudeCommandLibrary })
-}
-
-/** The agent has a turn to finish, or waits for the user in it. */
-export function isRunning(status: string): boolean {
-  return status === 'running' || status === 'approval'
 }
 
 /** The run has ended badly, or for good. */

@@ -1,12 +1,12 @@
 import { html, render } from 'lit-html'
+import { writeText } from '../conversation/composer'
 import { $, update } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
 import { iconButton } from '../shell/frame/parts'
-import { hooks, provide } from '../shell/hooks'
+import { provide } from '../shell/hooks'
 import { profileKey } from '../shell/host'
 import { isClaude, store } from '../shell/store'
 import type { PromptSuggestion } from '../shell/types'
-import { renderHeader } from './chat-header'
 
 const remembered = 100
 
@@ -61,12 +61,13 @@ function currentSuggestion(): PromptSuggestion | null {
     store.queueEdits.has(current.id) ||
     Boolean(store.uploadStates.get(current.id))
   const waiting =
-    store.sending ||
     store.requests.length > 0 ||
     store.messageQueue.length > 0 ||
     goal?.status === 'active' ||
     goal?.status === 'paused' ||
-    [...(store.outboxes.get(current.id)?.values() ?? [])].some(({ state }) => state !== 'sent')
+    [...(store.outboxes.get(current.id)?.values() ?? [])].some(
+      ({ answer, state }) => !answer && state !== 'sent',
+    )
   return fits && !writing && !waiting ? suggestion : null
 }
 
@@ -86,9 +87,5 @@ function takeSuggestion(seq: number): void {
     return
   }
   dismiss(seq)
-  const input = $<HTMLTextAreaElement>('input')
-  input.value = suggestion.text
-  hooks.resizeInput?.()
-  input.focus()
-  renderHeader()
+  writeText(suggestion.text)
 }

@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { isBusy } from '../conversation/conversation-rows'
 import { queuedRows } from '../conversation/queue-panel'
 import { errorText } from '../shell/errors'
 import { $ } from '../shell/frame/elements'
@@ -73,12 +74,12 @@ function toolView({
 }
 
 function tools(): Tool[] {
-  const { current, goalInput, sending, composerPanel } = store
+  const { current, goalInput, composerPanel } = store
   const claude = isClaude()
   const inTerminal = document.body.classList.contains('session-terminal-view')
   const requests = openRequests().length
   const mode = current?.collaboration_mode ?? 'default'
-  const busy = ['running', 'approval', 'starting'].includes(current?.status ?? '')
+  const closed = !current || store.sending.has(current.id)
   const main: Tool[] = [
     {
       id: 'quick-queue',
@@ -97,11 +98,11 @@ function tools(): Tool[] {
       icon: 'target',
       label: goalInput ? '目标模式' : '目标',
       hidden: !goalInput && claude && !store.claudeGoalSupport.get(current?.id ?? ''),
-      disabled: !current || sending,
+      disabled: closed,
       pressed: goalInput,
       click: toggleGoalInput,
     },
-    { ...webSearchTool(current), disabled: !current || sending },
+    { ...webSearchTool(current), disabled: closed },
     {
       id: 'quick-model',
       title: '对话设置',
@@ -144,7 +145,13 @@ function tools(): Tool[] {
       pressed: !goalInput && mode === 'plan',
       click: () => setCollaborationMode('plan'),
     },
-    { id: 'quick-compact', title: '整理上下文', icon: 'archive', disabled: !current || busy, click: compact },
+    {
+      id: 'quick-compact',
+      title: '整理上下文',
+      icon: 'archive',
+      disabled: !current || isBusy(current.status),
+      click: compact,
+    },
   ]
   return [
     {

@@ -101,7 +101,8 @@ export const store = {
   drafts: new Map<string, ComposerDraft>(),
   attachments: [] as AttachmentItem[],
   goalInput: false,
-  sending: false,
+  /** Sessions in which an edited message is being saved. */
+  sending: new Set<string>(),
   /** The queued message that the composer edits, by session. */
   queueEdits: new Map<string, string>(),
   queueEditRevisions: new Map<string, number | undefined>(),
@@ -137,6 +138,11 @@ export const store = {
 }
 
 export type Store = typeof store
+
+/** The agent has a turn to finish, or waits for the user in it. */
+export function isRunning(status?: string): boolean {
+  return status === 'running' || status === 'approval'
+}
 
 /** Whether a session (else the open one) belongs to Claude Code. */
 export function isClaude(state: { agent?: AgentKind } | null = store.current): boolean {

@@ -68,10 +68,12 @@ export function pendingOutboxes(): string[] {
   return Array.isArray(sids) ? sids.filter(sid => typeof sid === 'string') : []
 }
 
-/** The stored entries of a session. A damaged value counts as empty. */
+/** The stored entries of a session, all due at once. A damaged value counts as empty. */
 export async function readOutbox(sid: string): Promise<[string, OutboxEntry][]> {
   const stored = await cached<unknown>(`outbox:${sid}`)
-  return Array.isArray(stored) ? stored.filter(pair => Array.isArray(pair) && pair[1]?.messageId) : []
+  if (!Array.isArray(stored)) return []
+  const entries: [string, OutboxEntry][] = stored.filter(pair => Array.isArray(pair) && pair[1]?.messageId)
+  return entries.map(([id, entry]) => [id, { ...entry, retryAt: 0 }])
 }
 
 let storageWarningShown = false
@@ -250,4 +252,13 @@ export function drawDelivery(): void {
 /** Submits what waits in every session. */
 export function flushOutboxes(): void {
   for (const sid of store.outboxes.keys()) flushOutbox(sid).catch(() => {})
+}
+
+/** The host is in reach again: what has failed on the way needn't wait for its next attempt. */
+export function retryOutboxes(): void {
+  for (const entries of store.outboxes.values()) {
+    for (const [id, entry] of entries) if (entry.retryAt) entries.set(id, { ...entry, retryAt: 0 })
+  }
+  recordsChanged()
+  flushOutboxes()
 }

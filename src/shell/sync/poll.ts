@@ -4,10 +4,10 @@ import { connection } from '../frame/notices'
 import { hooks } from '../hooks'
 import { isAppForeground } from '../host'
 import { isRunning, store } from '../store'
-import { api } from '../transport'
+import { api, failureStatus } from '../transport'
 import type { EventBatch, TimelineEvent } from '../types'
 import { fetchHistory, saveHistory } from './history'
-import { flushOutboxes } from './outbox'
+import { flushOutboxes, retryOutboxes } from './outbox'
 import { acknowledgeConversation } from './read-marks'
 import { reconcileTimelineOutbox } from './receipts'
 import { applyEvent } from './reducer'
@@ -22,6 +22,9 @@ export function orphanPoll(): void {
   store.polling = false
 }
 
+/** The last round got no answer. */
+let unreachable = false
+
 /**
  * Reads what has happened in the open session. A forced round runs beside another, which is then dropped, and
  * shows all text at once.
@@ -34,8 +37,12 @@ export async function poll(generation = store.selecting, force = false): Promise
   const round = ++store.pollRevision
   const scope = { sessionId: sid }
   try {
-    if (await readEvents(sid, generation, round, force)) connection('', scope)
+    if (!(await readEvents(sid, generation, round, force))) return
+    connection('', scope)
+    if (unreachable) retryOutboxes()
+    unreachable = false
   } catch (error) {
+    unreachable ||= !failureStatus(error)
     if (store.pollRevision === round && store.selecting === generation && !isAbort(error)) {
       connection(`连接中断，正在重试 · ${errorText(error)}`, scope)
     }
@@ -150,5 +157,5 @@ export function startLoops(): void {
     hooks.renderActivity?.()
     hooks.renderGoalClock?.()
   }, 1_000)
-  addEventListener('online', flushOutboxes)
+  addEventListener('online', retryOutboxes)
 }

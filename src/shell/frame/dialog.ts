@@ -152,12 +152,13 @@ export function closeModal(): void {
   $<HTMLDialogElement>('modal').close()
 }
 
-/** Ends the page on screen. Its offset is read here, since a closed dialog reports 0. */
+/** Ends the page on screen. A dialog that is closed already has no offset. */
 function leavePage(): void {
   const left = current
   if (!left) return
   current = null
-  if (left.offsetKey) offsets.set(left.offsetKey, $('modal-body').scrollTop)
+  if (left.offsetKey && $<HTMLDialogElement>('modal').open)
+    offsets.set(left.offsetKey, $('modal-body').scrollTop)
   document.body.classList.remove('management-page-open', 'child-conversation-open')
   if (left.parent && left.parent.sid === store.current?.id) $('messages').scrollTop = left.parent.top
   left.abort.abort()
@@ -179,6 +180,7 @@ export function initDialog(): void {
   })
   dialog.addEventListener('close', () => {
     if (!dialog.open) leavePage() // the browser closes by itself on a second Escape
+    positionToast()
   })
   dialog.addEventListener('click', event => {
     if (onBackdrop(dialog, event) && !dialog.querySelector('.custom-link-forward')) {

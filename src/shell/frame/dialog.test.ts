@@ -1,0 +1,62 @@
+import { assert, test } from 'vitest'
+import { startHost } from '../../../practice/host'
+import { type App, openApp } from '../../../practice/open-app'
+
+const goBack = (app: App) => (app.window as unknown as { handleBack(): boolean }).handleBack()
+
+test('the back button leaves one thing at a time, the topmost first', async () => {
+  const projects = [{ id: 'p1', name: 'acme-web', path: '/srv/acme-web', agent: 'claude' as const }]
+  const host = startHost({ projects, sessions: [{ id: 's1', status: 'running', queue: ['下一步'] }] })
+  const app = await openApp(host, { session: 's1' })
+  goBack(app)
+  const open: Record<string, () => boolean> = {
+    picker: () => app.find<HTMLDialogElement>('#option-picker').open,
+    dialog: () => app.find<HTMLDialogElement>('#modal').open,
+    queue: () => !app.find('#composer-popover').hidden,
+    sidebar: () => app.find('#sidebar').matches('.open'),
+    attaching: () => !app.find('#attach-menu').hidden,
+    chat: () => app.find('#app').dataset.view === 'chat',
+  }
+  const standing = () => Object.keys(open).filter(name => open[name]!())
+  const leaveAll = (expected: string[]) => {
+    for (const [at] of expected.entries()) {
+      assert.deepEqual(standing(), expected.slice(at))
+      assert.isTrue(goBack(app))
+    }
+    assert.deepEqual(standing(), [])
+  }
+
+  for (const [button, opened] of [
+    ['#quick-queue', 'queue'],
+    ['#attach', 'attaching'],
+    ['#menu', 'sidebar'],
+  ] as const) {
+    await app.tap('#nav-chat')
+    await app.tap(button)
+    leaveAll([opened, 'chat'])
+  }
+  await app.tap('新建会话')
+  await app.tap('#modal .select-trigger')
+  leaveAll(['picker', 'dialog'])
+  assert.isFalse(goBack(app), 'there is nothing left to leave')
+})
+
+test('a full page comes back where it was left', async () => {
+  const rows = Array.from({ length: 60 }, (_, at) => ({
+    id: `${at}`,
+    title: `记录 ${at}`,
+    status: 'failed',
+    time: at,
+  }))
+  const host = startHost({ sessions: [{ id: 's1' }] })
+  const app = await openApp(host)
+  const events = rows.map(row => ({ ...row, detail: '', sid: 's1', profile: 'legacy', paths: [] }))
+  localStorage.setItem('session-events:legacy:s1', JSON.stringify(events))
+  await app.reload('s1')
+
+  await app.tap('#session-events')
+  app.find('#modal-body').scrollTop = 700
+  await app.tap('#management-page-back')
+  await app.tap('#session-events')
+  assert.equal(app.find('#modal-body').scrollTop, 700)
+})

@@ -1,22 +1,41 @@
-/** What stands in each bubble: its top-level nodes, and the markup that each was made from. */
-const drawn = new WeakMap<Element, { node: Node; source: string }[]>()
+interface DrawnNode {
+  node: Node
+  /** The markup that it was made from. */
+  source: string
+}
+
+/** The top-level nodes of each bubble. */
+const drawn = new WeakMap<Element, DrawnNode[]>()
 
 /**
  * Puts markup into a bubble. The blocks before the first change stay as they are, with their scroll offsets,
  * drawings and selection, so that a growing text costs no more than its last block.
  */
 export function drawBlocks(bubble: Element, markup: string): void {
-  const template = document.createElement('template')
-  template.innerHTML = markup
-  const fresh = [...template.content.childNodes].map(node => ({ node: node as Node, source: sourceOf(node) }))
-  const old = drawn.get(bubble) ?? []
-  const intact = old.length > 0 && old.every(({ node }) => node.parentNode === bubble)
+  const before = drawn.get(bubble) ?? []
+  const old = before.every(({ node }) => node.parentNode === bubble) ? before : []
   let same = 0
-  while (intact && same < old.length && old[same]!.source === fresh[same]?.source) same++
+  let read = 0
+  while (same < old.length && standsAt(markup, read, old[same]!)) read += old[same++]!.source.length
+
+  const template = document.createElement('template')
+  template.innerHTML = markup.slice(read)
+  const fresh = [...template.content.childNodes].map(node => ({ node, source: sourceOf(node) }))
+  // Some markup reads otherwise once it has been parsed.
+  while (same < old.length && fresh[0]?.source === old[same]!.source) {
+    fresh.shift()
+    same++
+  }
   if (same) for (const { node } of old.slice(same)) bubble.removeChild(node)
   else bubble.replaceChildren()
-  bubble.append(...fresh.slice(same).map(({ node }) => node))
-  drawn.set(bubble, [...old.slice(0, same), ...fresh.slice(same)])
+  bubble.append(...fresh.map(({ node }) => node))
+  drawn.set(bubble, [...old.slice(0, same), ...fresh])
+}
+
+function standsAt(markup: string, start: number, { node, source }: DrawnNode): boolean {
+  if (!markup.startsWith(source, start)) return false
+  const end = start + source.length
+  return node instanceof Element || end === markup.length || markup[end] === '<'
 }
 
 function sourceOf(node: Node): string {

@@ -24,8 +24,7 @@ export function markdown(text = ''): string {
   if (known !== undefined) return known
   countFormulas()
   const parts = independentBlocks(marked.lexer(text)).map(tokens => marked.parser(tokens))
-  // The last block is still growing while a reply streams in: it is kept with the whole text only.
-  const markup = parts.map((part, index) => finished(part, index < parts.length - 1)).join('')
+  const markup = finished(parts).join('')
   if (text.length >= longestKept) return markup
   if (text.startsWith(lastText)) texts.delete(lastText) // a reply that grows is kept once, not at each length
   lastText = text
@@ -88,18 +87,24 @@ const marked = new Marked({ gfm: true, breaks: true }, mathAndCjk, {
   },
 })
 
-function finished(markup: string, isWhole: boolean): string {
-  const known = blocks.get(markup)
-  if (known !== undefined) return known
-  const content = safe(markup)
-  typesetFormulas(content)
-  linkLocalServices(content)
-  for (const block of content.querySelectorAll('pre, table')) wrap(block)
-  const box = document.createElement('div')
-  box.append(content)
-  const result = box.innerHTML
-  if (isWhole) keep(blocks, markup, result, keptBlocks)
+/** The markup of each block as it may stand in the page. */
+function finished(parts: string[]): string[] {
+  const fresh = parts.filter(part => !blocks.has(part))
+  // All at once: the sanitiser makes a document for each call.
+  const boxes = fresh.length ? safe(fresh) : []
+  const made = new Map(boxes.map((box, index) => [fresh[index], complete(box)]))
+  const result = parts.map(part => blocks.get(part) ?? made.get(part)!)
+  // The last block is still growing while a reply streams in: it is kept with the whole text only.
+  for (const part of new Set(parts.slice(0, -1)))
+    if (!blocks.has(part)) keep(blocks, part, made.get(part)!, keptBlocks)
   return result
+}
+
+function complete(box: Element): string {
+  typesetFormulas(box)
+  linkLocalServices(box)
+  for (const block of box.querySelectorAll('pre, table')) wrap(block)
+  return box.innerHTML
 }
 
 /**
@@ -123,26 +128,26 @@ const rules = {
 }
 const ourClasses = /^(?:language-\S+|task-(?:open|done)|md-image-link)$/
 
-function safe(markup: string): DocumentFragment {
-  const content = DOMPurify.sanitize(/<img/i.test(markup) ? withoutImages(markup) : markup, rules)!
-  for (const element of content.querySelectorAll('[class]')) {
+/** Each part in an element of its own, which nothing written in it can close. */
+function safe(parts: string[]): Element[] {
+  const inert = document.createElement('template').content.ownerDocument // in which nothing loads or runs
+  const root = inert.createElement('div')
+  for (const part of parts) root.appendChild(inert.createElement('div')).innerHTML = part
+  for (const image of root.querySelectorAll('img')) image.replaceWith(imageLink(image))
+  const clean = DOMPurify.sanitize(root, rules)!.firstElementChild!
+  for (const element of clean.querySelectorAll('[class]')) {
     if (!ourClasses.test(element.className)) element.removeAttribute('class')
   }
-  return content
+  return [...clean.children]
 }
 
 /** Images become links: a message loads nothing by itself. */
-function withoutImages(markup: string): string {
-  const template = document.createElement('template') // in which nothing loads or runs
-  template.innerHTML = markup
-  for (const image of template.content.querySelectorAll('img')) {
-    const link = document.createElement('a')
-    link.className = 'md-image-link'
-    link.setAttribute('href', image.getAttribute('src') ?? '')
-    link.textContent = `查看图片：${image.alt || image.title || '图片'}`
-    image.replaceWith(link)
-  }
-  return template.innerHTML
+function imageLink(image: HTMLImageElement): HTMLAnchorElement {
+  const link = document.createElement('a')
+  link.className = 'md-image-link'
+  link.setAttribute('href', image.getAttribute('src') ?? '')
+  link.textContent = `查看图片：${image.alt || image.title || '图片'}`
+  return link
 }
 
 /** Gives code and tables a button that copies them, and tables a box to scroll in. */

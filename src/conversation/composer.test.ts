@@ -27,12 +27,14 @@ test('a message that was written without a network goes out after the app has be
   await app.send('先看日志')
   await app.send('再修复')
   await app.waitFor(() => app.text('#queue-count') === '1')
+  await app.type('#input', '最后发布')
+  app.find('#send').click()
 
   host.offline = false
-  await app.reload('s1')
-  await app.waitFor(() => host.queuedTexts('s1').length === 2, 'both messages on the host')
+  await app.reload('s1') // in the same moment
+  await app.waitFor(() => host.queuedTexts('s1').length === 3, 'all messages on the host')
 
-  assert.deepEqual(host.queuedTexts('s1'), ['先看日志', '再修复'])
+  assert.deepEqual(host.queuedTexts('s1'), ['先看日志', '再修复', '最后发布'])
 })
 
 test('an edited message that is saved while another session is open leaves no copy behind', async () => {

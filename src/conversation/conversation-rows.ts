@@ -53,7 +53,7 @@ export function conversationRows(
     const turn = turnKeys[index]!
     if (olderPending && !item.optimistic && (item._order ?? 0) >= open.historyBefore) {
       closeSteps()
-      rows.push(olderMarker)
+      rows.push(olderRow)
       olderPending = false
     }
     if (isStep(item)) {
@@ -77,11 +77,11 @@ export function conversationRows(
       rows.push({ kind: 'outcome', key: `outcome-${item.id}`, turn, metric, planned: planned.has(turnId) })
   }
   closeSteps()
-  if (olderPending) rows.push(olderMarker)
+  if (olderPending) rows.push(olderRow)
   return rows
 }
 
-const olderMarker: ConversationRow = { kind: 'older', key: 'load-history', turn: 'load-history' }
+const olderRow: ConversationRow = { kind: 'older', key: 'load-history', turn: 'load-history' }
 
 /** Puts the rows of each turn together. A turn that another one interrupts goes on under a key of its own. */
 export function conversationTurns(rows: readonly ConversationRow[]): ConversationTurn[] {

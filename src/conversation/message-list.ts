@@ -66,7 +66,7 @@ function conversationView() {
     turn => turn.key,
     ({ rows }) =>
       rows[0]!.kind === 'older'
-        ? olderMarker
+        ? rowView(rows[0]!)
         : html`<div class="turn">${repeat(rows, row => row.key, row)}</div>`,
   )}${isEmpty ? emptyList() : nothing}`
 }
@@ -75,9 +75,6 @@ function conversationView() {
 function emptyList() {
   return store.historyReady ? emptyState('terminal', agentName(), '新对话') : loadingSheets()
 }
-
-/** shell/sync/history.ts fills it. */
-const olderMarker = html`<div class="load-history" role="status" aria-live="polite" aria-busy="false"></div>`
 
 /** Everything that a row's look depends on: it is drawn again only when one of these has changed. */
 function shownBy(row: ConversationRow, claudeBusy: boolean): unknown[] {
@@ -106,8 +103,8 @@ function shownBy(row: ConversationRow, claudeBusy: boolean): unknown[] {
 
 function rowView(row: ConversationRow) {
   switch (row.kind) {
-    case 'older':
-      return olderMarker
+    case 'older': // shell/sync/history.ts fills it
+      return html`<div class="load-history" role="status" aria-live="polite" aria-busy="false"></div>`
     case 'message':
       return conversationMessageHtml(row.item)
     case 'note':

@@ -1,6 +1,6 @@
 import { toast } from '../frame/notices'
 import { hooks } from '../hooks'
-import { activeServerProfile, profileKey, readPreference, writePreference } from '../host'
+import { activeServerProfile, profileKey, readPreference, readText, writePreference } from '../host'
 import { store } from '../store'
 import { api, failureStatus } from '../transport'
 import type { ContentPart, MessageBody, OutboxEntry, OutboxState, QueueReceipt, QueueStatus } from '../types'
@@ -70,10 +70,22 @@ export function pendingOutboxes(): string[] {
 
 /** The stored entries of a session, all due at once. A damaged value counts as empty. */
 export async function readOutbox(sid: string): Promise<[string, OutboxEntry][]> {
-  const stored = await cached<unknown>(`outbox:${sid}`)
+  const stored = readPreference<unknown>(unfinishedKey(sid), null) ?? (await cached<unknown>(`outbox:${sid}`))
   if (!Array.isArray(stored)) return []
   const entries: [string, OutboxEntry][] = stored.filter(pair => Array.isArray(pair) && pair[1]?.messageId)
   return entries.map(([id, entry]) => [id, { ...entry, retryAt: 0 }])
+}
+
+/** What the database has not yet taken. A page that is left right after a tap doesn't let it finish. */
+const unfinishedKey = (sid: string) => profileKey(`outbox:${sid}`)
+
+async function storeOutbox(sid: string, entries: Map<string, OutboxEntry>): Promise<boolean> {
+  const key = unfinishedKey(sid)
+  const text = JSON.stringify([...entries])
+  if (!globalThis.VantleShare) writePreference(key, text)
+  const stored = (await cached(`outbox:${sid}`, [...entries])) !== null
+  if (stored && readText(key) === text) writePreference(key, null)
+  return stored
 }
 
 let storageWarningShown = false
@@ -85,8 +97,8 @@ export async function persistOutbox(sid = store.current?.id): Promise<void> {
   const entries = outbox(sid)
   const others = pendingOutboxes().filter(id => id !== sid)
   const listed = writePreference(pendingKey(), entries.size ? [...others, sid] : others)
-  const late = new Promise<null>(resolve => setTimeout(resolve, 1_000, null))
-  const stored = (await Promise.race([cached(`outbox:${sid}`, [...entries]), late])) !== null
+  const late = new Promise<false>(resolve => setTimeout(resolve, 1_000, false))
+  const stored = await Promise.race([storeOutbox(sid, entries), late])
   if (!entries.size || (listed && stored) || storageWarningShown) return
   storageWarningShown = true
   toast('本地消息缓存暂不可用，仍会提交远端；确认服务器接收前请勿退出应用')

@@ -92,11 +92,11 @@ function finished(parts: string[]): string[] {
   const fresh = parts.filter(part => !blocks.has(part))
   // All at once: the sanitiser makes a document for each call.
   const boxes = fresh.length ? safe(fresh) : []
-  const made = new Map(boxes.map((box, index) => [fresh[index], complete(box)]))
+  const made = new Map(boxes.map((box, index) => [fresh[index]!, complete(box)]))
   const result = parts.map(part => blocks.get(part) ?? made.get(part)!)
   // The last block is still growing while a reply streams in: it is kept with the whole text only.
-  for (const part of new Set(parts.slice(0, -1)))
-    if (!blocks.has(part)) keep(blocks, part, made.get(part)!, keptBlocks)
+  made.delete(parts.at(-1)!)
+  for (const [part, markup] of made) keep(blocks, part, markup, keptBlocks)
   return result
 }
 

@@ -16,8 +16,8 @@ export interface PracticeHost {
   requests: SeenRequest[]
   /** While true, no request arrives and none is answered. */
   offline: boolean
-  /** Does what the calls ask, but keeps the replies until the returned function is called. */
-  hold(call: string): () => void
+  /** Does what the calls ask (or the next `times` of them), but keeps the replies until the returned function is called. */
+  hold(call: string, times?: number): () => void
   /** Whether the replies to a call are kept at the moment. */
   holds(call: string): boolean
   /** Answers the next such call later. */
@@ -104,7 +104,7 @@ export function startHost(options: ConnectorOptions = {}): PracticeHost {
       return reply
     },
 
-    hold(call) {
+    hold(call, times = Number.POSITIVE_INFINITY) {
       let release = () => {}
       const released = new Promise<void>(resolve => {
         release = resolve
@@ -114,7 +114,7 @@ export function startHost(options: ConnectorOptions = {}): PracticeHost {
           signal?.addEventListener('abort', () => reject(signal.reason), { once: true })
           void released.then(resolve)
         })
-      const fault: Fault = { call, times: Number.POSITIVE_INFINITY, reply }
+      const fault: Fault = { call, times, reply }
       faults.push(fault)
       return () => {
         fault.times = 0

@@ -1,0 +1,69 @@
+import { assert, test } from 'vitest'
+import { addSession } from '../../../practice/connector/world'
+import { startHost } from '../../../practice/host'
+import { practiceNative } from '../../../practice/native'
+import { type App, openApp } from '../../../practice/open-app'
+
+const said = (text: string) => [{ type: 'userMessage' as const, text }]
+
+/** As the native part does it after a tap on a notification. */
+const show = (app: App, sid: string) =>
+  (app.window as unknown as { openSession(id: string): Promise<void> }).openSession(sid)
+
+test('however fast one switches, a conversation shows its own messages and draft', async () => {
+  const host = startHost({
+    sessions: [
+      { id: 's1', items: said('第一个会话') },
+      { id: 's2', items: said('第二个会话') },
+    ],
+  })
+  const app = await openApp(host, { session: 's2' })
+  await app.type('#input', '草稿')
+  const release = host.hold('GET /sessions/s1/history')
+  void show(app, 's1')
+  await host.received('GET /sessions/s1/history')
+  assert.equal(app.find<HTMLTextAreaElement>('#input').value, '')
+  await show(app, 's2')
+  release()
+  await app.waitFor(() => app.text('#message-list').includes('第二个会话'))
+  host.push('s2', 'item/completed', { item: { id: 'a1', type: 'agentMessage', text: '答复' } })
+  await app.waitFor(() => app.text('#message-list').includes('答复'))
+
+  assert.notInclude(app.text('#message-list'), '第一个会话')
+  assert.equal(app.find<HTMLTextAreaElement>('#input').value, '草稿')
+})
+
+test('a list that arrives late does not take a new session away', async () => {
+  const host = startHost({ sessions: [{ id: 's1' }] })
+  const app = await openApp(host, { session: 's1', width: 1280 })
+  const release = host.hold('GET /sessions', 1)
+  const late = show(app, 's2')
+  await host.received('GET /sessions', 2)
+  addSession(host.world, { id: 's2', title: '新会话' })
+  await show(app, 's2')
+  release()
+  await late
+  assert.include(app.text('#projects'), '新会话')
+})
+
+test('an answer counts as read once its end was on the screen, here and for the native part', async () => {
+  const answer = { id: 'a1', type: 'agentMessage', text: '很长的回答。\n\n'.repeat(80) }
+  const host = startHost({
+    sessions: [{ id: 's1', status: 'running', items: said('说明一下') }, { id: 's2' }],
+  })
+  const native = practiceNative(host)
+  const app = await openApp(host, { native, session: 's1' })
+  const unread = () => !app.find('#nav-chat-badge').hidden
+  const read = () => Math.max(0, ...native.called('conversationRead').map(([, , seq]) => Number(seq)))
+  await app.waitFor(() => read() === host.session('s1').seq)
+
+  await app.tap('#nav-home')
+  host.push('s1', 'item/completed', { item: answer })
+  host.endTurn('s1')
+  await show(app, 's2')
+  await app.tap('#menu') // it asks for the lists
+  await app.waitFor(unread)
+  await show(app, 's1')
+  await app.waitFor(() => !unread())
+  assert.equal(read(), host.session('s1').seq)
+})

@@ -3,10 +3,21 @@ import { activeServerProfile, profileKey, writePreference } from '../host'
 import { store } from '../store'
 
 let database: Promise<IDBDatabase | null> | undefined
+/** A phone that hasn't opened the cache by then may never do so. */
+const openTime = 3_000
 
 /** The cache of all servers; null where the device has none, and the app works from the host alone. */
 export function historyDatabase(): Promise<IDBDatabase | null> {
-  database ??= new Promise(resolve => {
+  database ??= openDatabase().then(db => {
+    if (!db) database = undefined // the next call may be luckier
+    return db
+  })
+  return database
+}
+
+function openDatabase(): Promise<IDBDatabase | null> {
+  return new Promise(resolve => {
+    setTimeout(resolve, openTime, null)
     try {
       const request = indexedDB.open('vantle-history', 2)
       request.onupgradeneeded = () => {
@@ -21,7 +32,6 @@ export function historyDatabase(): Promise<IDBDatabase | null> {
       resolve(null)
     }
   })
-  return database
 }
 
 /** Runs one transaction. A failure gives null and is never thrown. */

@@ -47,6 +47,24 @@ test('the view goes along with an answer, unless the reader has scrolled back, a
   await app.waitFor(() => fromEnd(app) < 8, 'the end again')
 })
 
+test('a reader at the end sees why a run has failed, and what the next message brings', async () => {
+  const host = running()
+  const app = await openApp(host, { session: 's1' })
+  await app.waitFor(() => app.text('#message-list').includes('11：') && fromEnd(app) < 8)
+  await host.handle({
+    method: 'POST',
+    path: '/sessions/s1/queue',
+    body: { id: 'm1', text: '报告', images: [] },
+  })
+
+  host.push('s1', 'error', { error: { message: '内存不足' } })
+  await app.waitFor(() => app.text('#message-list').includes('内存不足'))
+  await app.waitFor(() => fromEnd(app) < 8, 'the reason')
+  host.endTurn('s1', 'failed')
+  await app.waitFor(() => app.text('#message-list').includes('还没有把握的地方'), 'the whole answer')
+  await app.waitFor(() => fromEnd(app) < 8, 'the end of it')
+})
+
 test('the end stays in view above a keyboard, and steps that open there stay under the finger', async () => {
   const steps = Array.from({ length: 12 }, (_, step) => ({
     type: 'commandExecution' as const,

@@ -10,7 +10,7 @@ import { acknowledgeConversation } from '../shell/sync/read-marks'
 import { refreshSessions } from '../shell/sync/sessions'
 import { updateScrollDown } from './chat-navigation'
 import { renderMessages } from './message-list'
-import { followEnd, fromEnd, replyStream } from './reply-stream'
+import { followEnd, fromEnd, isFollowing, replyStream } from './reply-stream'
 
 /** So close to the list's end, the reader is back there. */
 const endMargin = 8
@@ -65,10 +65,6 @@ export function initChatFollow(): void {
   document.addEventListener('focusout', () => requestAnimationFrame(() => hooks.fitQuestionLayout?.()))
   document.addEventListener('visibilitychange', resumeConversation)
   document.addEventListener('appforegroundchange', resumeConversation)
-}
-
-function isFollowing(): boolean {
-  return store.replyFollowing && !store.chatFollowPaused
 }
 
 const isAtEnd = () => fromEnd() < endMargin

@@ -17,7 +17,7 @@ import { type ConversationRow, conversationRows, conversationTurns, isBusy } fro
 import { editRefusedMessage } from './message-actions'
 import { conversationMessageHtml } from './message-markup'
 import { recentSessionsView } from './recent-sessions'
-import { fillVisibleBubbles, fromEnd, wantsEnd } from './reply-stream'
+import { fillVisibleBubbles, fromEnd, isFollowing } from './reply-stream'
 import { toolHtml } from './tool-card'
 
 /** So close to its end, the list stays there when it is drawn. */
@@ -42,7 +42,7 @@ export function renderMessages(): void {
     hooks.updateScrollDown?.()
     return
   }
-  const follow = wantsEnd() && fromEnd() < followMargin
+  const follow = isFollowing() && fromEnd() < followMargin
   const keepPlace = follow ? null : holdReadingPlace()
   render(conversationView(), list)
   markNearTurns(list)

@@ -55,9 +55,9 @@ export function initReplyStream(): void {
   $('messages').addEventListener('scroll', scrolled, { passive: true })
 }
 
-/** The reader wants to see what comes, and the run gives no reason to stay. */
-export function wantsEnd(): boolean {
-  return store.replyFollowing && !store.chatFollowPaused && (hooks.chatFollowAllowed?.() ?? true)
+/** The reader wants to see what comes. */
+export function isFollowing(): boolean {
+  return store.replyFollowing && !store.chatFollowPaused
 }
 
 /** The view goes along with new text again. */
@@ -81,7 +81,8 @@ export function fromEnd(): number {
 /** The view goes along with new text, and the text appears evenly. */
 function active(): boolean {
   const root = document.documentElement
-  if (!wantsEnd() || store.chatTouchActive || store.chatSelectionActive || !isChatVisible()) return false
+  if (!isFollowing() || store.chatTouchActive || store.chatSelectionActive || !isChatVisible()) return false
+  if (hooks.chatFollowAllowed?.() === false) return false
   if (root.dataset.reduceMotion === 'true' || matchMedia('(prefers-reduced-motion: reduce)').matches)
     return false
   return fromEnd() < followMargin

@@ -122,5 +122,5 @@ export function chatRunStatus(): string {
 }
 
 function chatFollowAllowed(): boolean {
-  return store.current !== null && !hasStopped(chatRunStatus()) // the list of recent sessions has no end to keep
+  return !hasStopped(chatRunStatus())
 }

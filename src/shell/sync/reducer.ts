@@ -75,12 +75,7 @@ function apply(event: TimelineEvent, animate: boolean, stateOnly: boolean): void
     void persistOutbox()
     hooks.renderQueue?.()
   }
-  if (animate && endsBadly(event)) {
-    // The reader stays where the failure shows.
-    store.chatFollowPaused = true
-    store.replyFollowing = false
-    hooks.finishReplyStream?.()
-  }
+  if (animate && endsBadly(event)) hooks.finishReplyStream?.()
   if (!item) return
   if ((item.type === 'agentMessage' || item.type === 'plan') && (animate || hooks.replyStreams?.(item.id))) {
     hooks.updateReplyStream?.(item.id, item.text ?? '', Boolean(item.completed), !animate)

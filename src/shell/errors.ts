@@ -1,6 +1,7 @@
 /** Raw words of the connector, the native part and the network, as the user should read them. */
 export function userErrorMessage(message?: unknown): string {
-  const text = String(message ?? '') || '请求未完成，请稍后重试'
+  const words = typeof message === 'object' && message ? JSON.stringify(message) : String(message ?? '')
+  const text = words || '请求未完成，请稍后重试'
   const plain = text.replace(/^(?:HTTP\s+)?[1-5]\d\d\s*[:：]\s*/i, '')
   if (/unexpected end of stream|connection reset|broken pipe|socket closed|ECONNRESET/i.test(plain)) {
     return '服务器连接暂时中断'

@@ -179,11 +179,15 @@ export function initDialog(): void {
     closeModal()
   })
   dialog.addEventListener('close', () => {
-    if (!dialog.open) leavePage() // the browser closes by itself on a second Escape
+    // The browser closes by itself on a second Escape, also a page that can't be left.
+    if (!dialog.open && current?.blocked) dialog.showModal()
+    if (!dialog.open) leavePage()
     positionToast()
   })
+  let pressed = false // text that is selected beyond the edge is no click beside the dialog
+  dialog.addEventListener('pointerdown', event => (pressed = onBackdrop(dialog, event)))
   dialog.addEventListener('click', event => {
-    if (onBackdrop(dialog, event) && !dialog.querySelector('.custom-link-forward')) {
+    if (pressed && onBackdrop(dialog, event) && !dialog.querySelector('.custom-link-forward')) {
       closeModal()
     }
   })

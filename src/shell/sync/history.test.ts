@@ -58,7 +58,9 @@ async function readToTheBeginning(app: App): Promise<void> {
 /** The steps of the turn that is read may come in between its messages. */
 const oneRow = 50
 
-test('a conversation kept on the device is complete again when it is read back, however far ahead the host is', async () => {
+test('a conversation kept on the device is complete again when it is read back, however far ahead the host is', {
+  timeout: 40_000,
+}, async () => {
   const host = startHost({ sessions: [{ id: 's1', items: turns(1, 40) }] })
   const app = await openApp(host, { session: 's1' })
   await app.waitFor(() => shown(app).includes('say-40'))

@@ -18,6 +18,7 @@ export async function benchSlides(deckFolder?: string): Promise<void> {
   const browser = await chromium.launch({ executablePath })
   try {
     const page = await openSlidesPage(browser)
+    await page.evaluate('slides.loadFonts()')
     const time = (name: string) =>
       page.evaluate<{ open: number; slides: number[] }>(
         `slides.timeDeck('${readFileSync(join(deckFolder, name), 'base64')}')`,

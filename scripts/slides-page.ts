@@ -31,6 +31,16 @@ const toBytes = (base64: string) => Uint8Array.from(atob(base64), character => c
 const drawSlide = (slide: SlideHandle) =>
   renderSlideToSvg(presentation, slide, { textLayout: 'svg', measureText })
 
+/** Loads the fonts, as the app has done before it draws: finding one takes longer than drawing a slide. */
+export function loadFonts(): void {
+  const looks = [false, true].flatMap(bold => [false, true].map(italic => ({ bold, italic })))
+  for (const family of ['Carlito', 'Caladea', 'Liberation Sans', 'Liberation Serif', 'Liberation Mono']) {
+    for (const look of looks) {
+      measureText('Aa 中文', { family, sizePx: 24, letterSpacingPx: 0, kerning: true, ...look })
+    }
+  }
+}
+
 /** The milliseconds that a deck takes to open, and each of its slides to be drawn for the first time. */
 export async function timeDeck(base64: string): Promise<{ open: number; slides: number[] }> {
   const bytes = toBytes(base64)

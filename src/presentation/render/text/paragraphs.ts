@@ -54,7 +54,9 @@ function prepareParagraph(
   const properties = getParagraphPropertiesEffective(holder, index)
   const bulletIsPicture = hasPictureBullet(holder, index)
   const bulletImage = bulletIsPicture ? getPictureBulletBytes(holder, index) : null
-  const languages = entries.length ? getRunLanguages(holder, index) : []
+  // Only decimal tabs ask for them, and the platform takes its time to answer
+  const hasDecimalTabs = properties.tabStops?.some(stop => stop.alignment === 'decimal')
+  const languages = hasDecimalTabs ? getRunLanguages(holder, index) : []
   const counts = { r: 0, fld: 0, br: 0 }
   const runs = entries.map((entry, position): RunData => {
     const place = counts[entry.kind]++

@@ -20,6 +20,24 @@ test('a message whose receipt is lost is shown at once and reaches the agent onc
   assert.notInclude(app.text('#message-list'), '消息可能还没发出去')
 })
 
+test('requests that died with the network hold up nothing once it is back', async () => {
+  const host = startHost({ sessions: [{ id: 's1' }] })
+  const app = await openApp(host, { session: 's1' })
+  const polls = host.requests.filter(({ call }) => call === 'GET /sessions/s1/events').length
+  host.delay('GET /sessions/s1/events', 60_000)
+  await host.received('GET /sessions/s1/events', polls + 1)
+  host.delay('POST /sessions/s1/queue', 60_000)
+  await app.send('运行测试')
+  await app.send('再看日志')
+  await host.received('POST /sessions/s1/queue')
+
+  app.window.dispatchEvent(new Event('online'))
+  await app.waitFor(() => app.document.querySelectorAll('.message.assistant').length === 2, 'both answers')
+
+  assert.deepEqual(host.queuedTexts('s1'), ['运行测试', '再看日志'])
+  assert.equal(app.document.querySelectorAll('.message.user').length, 2)
+})
+
 test('a message that was written without a network goes out after the app has been started again', async () => {
   const host = startHost({ sessions: [{ id: 's1', title: 'New conversation' }] })
   const app = await openApp(host, { session: 's1' })

@@ -5,7 +5,7 @@ import { store } from '../store'
 import { api, failureStatus } from '../transport'
 import type { ContentPart, MessageBody, OutboxEntry, OutboxState, QueueReceipt, QueueStatus } from '../types'
 import { cached } from './cache'
-import { reconcileTimelineOutbox } from './receipts'
+import { type DeliveryReceipt, reconcileTimelineOutbox } from './receipts'
 import { recordsChanged } from './records'
 
 const queueStatuses: QueueStatus[] = [
@@ -194,11 +194,14 @@ export function reconcileOutbox(): void {
 
 /** Safe to repeat: the host knows a message by its id and takes it once. */
 async function submitMessage(sid: string, id: string, body: MessageBody): Promise<QueueReceipt> {
-  const receipt = await api<QueueReceipt>(`/sessions/${encodeURIComponent(sid)}/queue`, { id, ...body })
+  const path = `/sessions/${encodeURIComponent(sid)}/queue`
+  const receipt = await api<QueueReceipt & DeliveryReceipt>(path, { id, ...body })
   if (receipt?.id !== id || receipt.durable !== true || !queueStatuses.includes(receipt.status)) {
     throw new Error('消息可能还没发出去，请稍后重试')
   }
-  return receipt
+  // Some hosts write the fields of a receipt in one way, some in the other.
+  const { history_revision: historyRevision, display_in_chat: displayInChat } = receipt
+  return { historyRevision, displayInChat, ...receipt }
 }
 
 /** Submits a session's unsent messages, one after the other. A refused or failing one holds back those behind it. */
@@ -209,7 +212,8 @@ export async function flushOutbox(sid: string): Promise<void> {
   const lock = Symbol(sid)
   store.outboxSubmitters.set(sid, lock)
   const entries = outbox(sid)
-  const attached = () => store.paired && store.outboxes.get(sid) === entries
+  const attached = () =>
+    store.paired && store.outboxes.get(sid) === entries && store.outboxSubmitters.get(sid) === lock
   try {
     await reconcileTimelineOutbox(sid).catch(() => {})
     // The walk sees messages that are written while it runs, and not those that are taken back.
@@ -266,8 +270,12 @@ export function flushOutboxes(): void {
   for (const sid of store.outboxes.keys()) flushOutbox(sid).catch(() => {})
 }
 
-/** The host is in reach again: what has failed on the way needn't wait for its next attempt. */
+/**
+ * The host is in reach again. What has failed on the way needn't wait for its next attempt, and a request that was
+ * under way when the network went may never end: the host takes a message once, however often it comes.
+ */
 export function retryOutboxes(): void {
+  store.outboxSubmitters.clear()
   for (const entries of store.outboxes.values()) {
     for (const [id, entry] of entries) if (entry.retryAt) entries.set(id, { ...entry, retryAt: 0 })
   }

@@ -157,5 +157,8 @@ export function startLoops(): void {
     hooks.renderActivity?.()
     hooks.renderGoalClock?.()
   }, 1_000)
-  addEventListener('online', retryOutboxes)
+  addEventListener('online', () => {
+    orphanPoll()
+    retryOutboxes()
+  })
 }

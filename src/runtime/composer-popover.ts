@@ -51,6 +51,7 @@ export function setComposerPanel(panel: Panel | null, remember = true): void {
   store.composerPanel = panel
   update($('composer-popover'), { hidden: !panel || store.appView !== 'chat' })
   $('composer-popover').classList.toggle('queue-panel', panel === 'queue')
+  $('app').classList.toggle('panel-open', panel !== null)
   update($('composer-popover-title'), { textContent: panel === 'questions' ? '等待处理' : '消息队列' })
   update($('queue'), { hidden: panel !== 'queue' })
   update($('approvals'), { hidden: panel !== 'questions' })

@@ -65,9 +65,13 @@ test('a conversation kept on the device is complete again when it is read back, 
   const app = await openApp(host, { session: 's1' })
   await app.waitFor(() => shown(app).includes('say-40'))
   await readToTheBeginning(app)
+  const answer = { id: 'half', type: 'agentMessage', text: '开头' }
+  host.push('s1', 'item/started', { item: answer })
+  await app.waitFor(() => shown(app).includes('half'))
   await new Promise(resolve => app.window.requestIdleCallback(resolve)) // then it is saved
 
   app.close()
+  host.push('s1', 'item/completed', { item: { ...answer, text: '开头和结尾' } })
   writePast(host.world, host.session('s1'), turns(41, 30))
   const release = host.hold('GET /sessions/s1/history')
   await app.reload('s1')
@@ -76,4 +80,5 @@ test('a conversation kept on the device is complete again when it is read back, 
   await app.waitFor(() => shown(app).includes('say-70'), "the host's newest page")
   await readToTheBeginning(app)
   assert.deepEqual(shown(app), expected(host))
+  await app.waitFor(() => app.find('[data-item=half]').textContent?.includes('开头和结尾'))
 })

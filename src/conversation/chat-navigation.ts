@@ -13,6 +13,7 @@ import { store } from '../shell/store'
 import { refreshSessions } from '../shell/sync/sessions'
 import { api } from '../shell/transport'
 import { tick } from './haptics'
+import { renderQueue } from './queue-panel'
 import { followEnd } from './reply-stream'
 
 const modeKey = 'nav-chat-mode'
@@ -140,5 +141,5 @@ export function refreshSharedControls(capabilitiesChanged = false): void {
     dialog.dataset.view === 'native-goal' || dialog.querySelector('#shared-session-config, #pause-goal')
   if (capabilitiesChanged && dialog.open && depends) closeModal()
   hooks.renderHeader?.()
-  hooks.renderQueue?.()
+  renderQueue()
 }

@@ -21,6 +21,7 @@ import { queuePath } from './queue-actions'
 import { queueEditConflict, showQueueEditConflict } from './queue-edit-conflict'
 import { renderQueue } from './queue-panel'
 import { goToEnd } from './reply-stream'
+import { clearChatSelection } from './text-selection'
 
 export const maxMessageImages = 10
 const maxInputHeight = 150
@@ -51,7 +52,7 @@ export async function sendMessage(): Promise<void> {
     return
   }
 
-  hooks.clearChatSelection?.()
+  clearChatSelection()
   if (edited) await saveQueueEdit(sid, edited, body, draft)
   else sendNew(session, body)
 }

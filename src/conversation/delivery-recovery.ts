@@ -12,6 +12,7 @@ import { api } from '../shell/transport'
 import type { OutboxEntry, QueueEntry, QueueReceipt } from '../shell/types'
 import { queuePath } from './queue-actions'
 import { echoes } from './queue-panel'
+import { sessionEventList } from './session-events'
 
 /** Lets the user settle what became of a message. */
 export function recoverQueuedMessage(sid: string, id: string): void {
@@ -158,7 +159,7 @@ async function checkDelivery(sid: string, id: string): Promise<string> {
   const entries = outbox(sid)
   const entry = entries.get(id)
   if (entry) entries.set(id, { ...entry, retryAt: 0, timelineRetryAt: 0 })
-  for (const row of hooks.sessionEventList?.(activeServerProfile, sid) ?? []) {
+  for (const row of sessionEventList(activeServerProfile, sid)) {
     if (row.queueId === id) row.receiptRetryAt = 0
   }
   const left = () => store.current?.id !== sid

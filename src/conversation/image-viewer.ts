@@ -2,8 +2,9 @@ import { html, render } from 'lit-html'
 import { $ } from '../shell/frame/elements'
 import { toast } from '../shell/frame/notices'
 import { iconButton } from '../shell/frame/parts'
-import { hooks, provide } from '../shell/hooks'
+import { provide } from '../shell/hooks'
 import { hideKeyboard } from '../shell/host'
+import { dismissImageSaveMenu } from './image-save'
 
 const largestScale = 8
 const tapScale = 2.5
@@ -27,7 +28,7 @@ export function openFullscreenImage(source: HTMLImageElement): void {
   if (!address) return
   closeFullscreenImage()
   provide({ closeFullscreenImage })
-  hooks.dismissImageSaveMenu?.()
+  dismissImageSaveMenu()
   hideKeyboard()
 
   const end = new AbortController()

@@ -12,6 +12,7 @@ import {
   positionConversationMenu,
 } from './floating-menu'
 import { forwardServiceUrl } from './service-links'
+import { clearChatSelection } from './text-selection'
 
 let menu: FloatingMenu | null = null
 
@@ -42,7 +43,7 @@ export function conversationLinkTarget(target: EventTarget | null): HTMLAnchorEl
 }
 
 export function showLinkCopyMenu(link: HTMLAnchorElement): void {
-  hooks.clearChatSelection?.()
+  clearChatSelection()
   dismissLinkCopyMenu()
   const href = link.getAttribute('href') ?? ''
   const opened = openFloatingMenu('link-copy-menu', '链接操作')

@@ -12,6 +12,7 @@ import { holdReadingPlace } from '../shell/sync/reading-place'
 import { orderedRecords } from '../shell/sync/records'
 import { elapsedDuration, statuses } from '../shell/text'
 import type { SessionStatus, TimelineItem } from '../shell/types'
+import { updateScrollDown } from './chat-navigation'
 import { loadImages } from './conversation-images'
 import { type ConversationRow, conversationRows, conversationTurns, isBusy } from './conversation-rows'
 import { editRefusedMessage } from './message-actions'
@@ -39,7 +40,7 @@ export function renderMessages(): void {
   if (!store.current) {
     render(recentSessionsView(), list)
     hooks.renderActivity?.()
-    hooks.updateScrollDown?.()
+    updateScrollDown()
     return
   }
   const follow = isFollowing() && fromEnd() < followMargin
@@ -51,7 +52,7 @@ export function renderMessages(): void {
   fillVisibleBubbles(follow)
   if (store.hasOlder) watchHistory()
   void loadImages()
-  hooks.updateScrollDown?.()
+  updateScrollDown()
 }
 
 function conversationView() {

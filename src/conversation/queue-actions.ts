@@ -8,6 +8,7 @@ import { outbox, persistOutbox } from '../shell/sync/outbox'
 import { api } from '../shell/transport'
 import type { AttachmentItem, MessageBody, QueueEntry } from '../shell/types'
 import { emptyComposer, endQueueEdit, hasDraft, writeComposer } from './composer'
+import { renderMessages } from './message-list'
 import { queueEditConflict, showQueueEditConflict } from './queue-edit-conflict'
 import { renderQueue } from './queue-panel'
 
@@ -61,7 +62,7 @@ function leaveQueue(sid: string, id: string): void {
   void persistOutbox(sid)
   if (store.current?.id !== sid) return
   store.messageQueue = store.messageQueue.filter(row => row.id !== id)
-  hooks.renderMessages?.()
+  renderMessages()
   renderQueue()
 }
 

@@ -8,6 +8,7 @@ import { hooks } from '../shell/hooks'
 import { isClaude, store } from '../shell/store'
 import { localMessage, messageContent, outbox, persistOutbox, putEntry } from '../shell/sync/outbox'
 import type { OutboxEntry, QueueEntry } from '../shell/types'
+import { updateScrollDown } from './chat-navigation'
 import { sameMessage } from './composer'
 import { recoverQueuedMessage } from './delivery-recovery'
 import { type LocalQueueRow, queueDeliveryState } from './delivery-state'
@@ -32,7 +33,7 @@ export function renderQueue(): void {
   render(queueView(rows, sid, edited), $('queue'))
   if (!edited && !rows.length && store.composerPanel === 'queue') hooks.setComposerPanel?.(null)
   hooks.renderQuickTools?.()
-  hooks.updateScrollDown?.()
+  updateScrollDown()
 }
 
 /** What waits for the open session: the host's rows, then those that the host doesn't list yet. */

@@ -114,7 +114,7 @@ function finish(): void {
     state.shown = state.text.length
     if (isChatVisible()) paint(state)
   }
-  fillVisibleBubbles()
+  if (states.size || waiting.size) fillVisibleBubbles()
 }
 
 /** Takes in the whole text of an item as it now stands. */
@@ -273,7 +273,8 @@ export function fillVisibleBubbles(follow = false): void {
   for (const state of states.values()) if (isChatVisible() && !state.painted) paint(state)
   if (toEnd) scrollToEnd()
   while (waiting.size && view.clientHeight) {
-    const near = bubblesInView(view)
+    // Who scrolls will soon see more; at the list's end idle time comes first.
+    const near = bubblesNear(view, toEnd ? 0 : view.clientHeight / 2)
     if (!near.length) break
     const keepPlace = toEnd ? scrollToEnd : holdReadingPlace(isWaiting)
     let height = 0
@@ -291,11 +292,11 @@ function isWaiting(row: Element): boolean {
   return waiting.has(row.querySelector<HTMLElement>(':scope > .bubble')!)
 }
 
-function bubblesInView(view: HTMLElement): HTMLElement[] {
-  const { top, bottom, height } = view.getBoundingClientRect()
+function bubblesNear(view: HTMLElement, margin: number): HTMLElement[] {
+  const { top, bottom } = view.getBoundingClientRect()
   const isNear = (element: Element | null) => {
     const box = element?.getBoundingClientRect()
-    return box && box.bottom > top - height / 2 && box.top < bottom + height / 2
+    return box && box.bottom > top - margin && box.top < bottom + margin
   }
   // Measuring a row lays out its turn: the turn comes first.
   return [...waiting.keys()]

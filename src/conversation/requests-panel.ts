@@ -11,6 +11,7 @@ import { messageId } from '../shell/text'
 import { api } from '../shell/transport'
 import type { OutboxState, PendingRequest, RequestResponse, TimelineItem } from '../shell/types'
 import { editRefusedMessage } from './message-actions'
+import { renderMessages } from './message-list'
 import { goToEnd } from './reply-stream'
 import { approvalHtml, responseKey } from './request-markup'
 
@@ -136,7 +137,7 @@ function showAnswer(id: string, key: string, request: PendingRequest, response: 
   const _order = store.cursor + 0.5
   entries.set(id, { ...localMessage(id, { text, images: [] }), answer: true, requestKey: key, _order })
   void persistOutbox()
-  hooks.renderMessages?.()
+  renderMessages()
   goToEnd()
 }
 
@@ -155,5 +156,5 @@ function settleAnswer(sid: string, id: string, state: OutboxState): void {
   if (!entry) return
   outbox(sid).set(id, { ...entry, state })
   void persistOutbox(sid)
-  if (store.current?.id === sid) hooks.renderMessages?.()
+  if (store.current?.id === sid) renderMessages()
 }

@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { conversationKept, keepOnDevice } from '../../practice/device'
 import { startHost } from '../../practice/host'
 import { openApp } from '../../practice/open-app'
 
@@ -8,7 +9,7 @@ test('a start without the host shows what the device keeps, and goes on when the
   const host = startHost({ sessions: [{ id: 's1', title: '登录超时', items: [question] }] })
   const app = await openApp(host, { session: 's1' })
   await app.waitFor(() => app.text('#message-list').includes('为什么失败'))
-  await new Promise(resolve => app.window.requestIdleCallback(resolve)) // then it is saved
+  await conversationKept(host, 's1')
 
   host.offline = true
   await app.reload('s1')
@@ -31,33 +32,16 @@ test('damaged values on the device keep nobody from starting', async () => {
   const damaged = ['view', 'pending-outboxes', 'chatSize', 'request-diagnostics', 'history-revision:s1']
   for (const key of damaged) localStorage.setItem(key, '{"a":1}')
   sessionStorage.setItem('server-navigation', '{"profileId":"legacy"}')
-  await keepOnDevice({
-    navigation: 5,
-    'conversation:s1': { historyRevision: 9 },
-    'outbox:s1': 'x',
-    'details:s1': 1,
-  })
+  await keepOnDevice('navigation', 5)
+  await keepOnDevice('conversation:s1', { historyRevision: 9 })
+  await keepOnDevice('outbox:s1', 'x')
+  await keepOnDevice('details:s1', 1)
 
   await app.reload()
   await app.tap('#recent-sessions .words')
   await app.send('继续')
   await app.waitFor(() => host.queuedTexts('s1').length, 'the message')
 })
-
-function keepOnDevice(values: Record<string, unknown>): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const request = indexedDB.open('vantle-history', 2)
-    request.onerror = () => reject(request.error)
-    request.onsuccess = () => {
-      const transaction = request.result.transaction('cache', 'readwrite')
-      for (const [key, value] of Object.entries(values)) transaction.objectStore('cache').put(value, key)
-      transaction.oncomplete = () => {
-        request.result.close()
-        resolve()
-      }
-    }
-  })
-}
 
 test('a start that the host refuses is tried again when the user comes back', async () => {
   const host = startHost({ sessions: [{ id: 's1', title: '登录超时' }] })

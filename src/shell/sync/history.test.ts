@@ -1,5 +1,6 @@
 import { assert, test } from 'vitest'
 import { writePast } from '../../../practice/connector/worlds/past'
+import { conversationKept } from '../../../practice/device'
 import { type PracticeHost, startHost } from '../../../practice/host'
 import { type App, openApp } from '../../../practice/open-app'
 import type { TimelineItem } from '../types'
@@ -68,7 +69,7 @@ test('a conversation kept on the device is complete again when it is read back, 
   const answer = { id: 'half', type: 'agentMessage', text: '开头' }
   host.push('s1', 'item/started', { item: answer })
   await app.waitFor(() => shown(app).includes('half'))
-  await new Promise(resolve => app.window.requestIdleCallback(resolve)) // then it is saved
+  await conversationKept(host, 's1')
 
   app.close()
   host.push('s1', 'item/completed', { item: { ...answer, text: '开头和结尾' } })

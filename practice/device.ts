@@ -1,0 +1,34 @@
+import type { ConversationSnapshot } from '../src/shell/types'
+import type { PracticeHost } from './host'
+
+// What the app has kept on the device, seen from outside.
+
+async function cache<T>(
+  mode: IDBTransactionMode,
+  work: (store: IDBObjectStore) => IDBRequest<T>,
+): Promise<T> {
+  const db = await new Promise<IDBDatabase>((resolve, reject) => {
+    const request = indexedDB.open('vantle-history', 2)
+    request.onsuccess = () => resolve(request.result)
+    request.onerror = () => reject(request.error)
+  })
+  const transaction = db.transaction('cache', mode)
+  const request = work(transaction.objectStore('cache'))
+  await new Promise(resolve => {
+    transaction.oncomplete = resolve
+  })
+  db.close()
+  return request.result
+}
+
+/** Puts a value there, whatever the app would think of it. */
+export async function keepOnDevice(key: string, value: unknown): Promise<void> {
+  await cache('readwrite', store => store.put(value, key))
+}
+
+/** Waits until a conversation is kept up to its last event: the app saves it when it has time. */
+export async function conversationKept(host: PracticeHost, sid: string): Promise<void> {
+  const kept = () =>
+    cache<ConversationSnapshot | undefined>('readonly', store => store.get(`conversation:${sid}`))
+  while ((await kept())?.cursor !== host.session(sid).seq) await new Promise(requestAnimationFrame)
+}

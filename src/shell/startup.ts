@@ -212,6 +212,7 @@ export function startPage(): void {
   else if (!globalThis.VantleShare) store.paired = Boolean(sessionStorage.getItem('token'))
   if (globalThis.VantleShare) setView('chat')
   else openStoredView(store.paired || stored !== 'chat' ? stored : 'home') // an unpaired chat has nothing to show
+  drawLists()
   if (store.paired) void initialize()
 
   startLoops()

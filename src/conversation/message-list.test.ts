@@ -61,10 +61,12 @@ test('older messages come in above what is read, and the reader keeps their plac
   const view = app.find('#messages')
   assert.closeTo(view.scrollHeight - view.scrollTop - view.clientHeight, 0, 2)
 
+  const release = host.hold('GET /sessions/s1/history')
   view.scrollTop = 100
   view.dispatchEvent(new app.window.WheelEvent('wheel', { deltaY: -100 }))
-  const first = await app.waitFor(() => app.document.querySelector<HTMLElement>('[data-item="s1-141"]'))
+  const first = await app.waitFor(() => app.document.querySelector('[data-item="s1-142"] .bubble > *'))
   const { top } = first.getBoundingClientRect()
+  release()
   await app.waitFor(() => app.document.querySelector('[data-item="s1-100"]'), 'the older page')
   await new Promise(resolve =>
     app.window.requestAnimationFrame(() => app.window.requestAnimationFrame(resolve)),

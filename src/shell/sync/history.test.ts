@@ -52,12 +52,12 @@ async function readToTheBeginning(app: App): Promise<void> {
     await app.waitFor(() => !marker()?.matches('.loading'), 'the older page')
     for (let frames = 0; frames < 3; frames++) await painted()
     const moved = read.getBoundingClientRect().top - top
-    assert.isBelow(Math.abs(moved), oneRow, `${read.dataset.item} at ${view.scrollTop}`)
+    assert.isBelow(Math.abs(moved), fewRows, `${read.dataset.item} at ${view.scrollTop}`)
   }
 }
 
-/** The steps of the turn that is read may come in between its messages. */
-const oneRow = 50
+/** In pixels: the steps of the turns in view may come in between their messages. */
+const fewRows = 100
 
 test('a conversation kept on the device is complete again when it is read back, however far ahead the host is', {
   timeout: 40_000,

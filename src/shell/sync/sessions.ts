@@ -10,6 +10,7 @@ import type { ConversationSnapshot, ProjectRecord, SessionGoal, SessionState } f
 import { cached, purgeSideChatCaches } from './cache'
 import { emptyTimeline, fetchHistory, leaveConversation, restoreSnapshot, saveHistory } from './history'
 import { markTimelineOutbox, outbox, readOutbox, reconcileOutbox } from './outbox'
+import { orphanPoll } from './poll'
 import { acknowledgeOpenedCompletion } from './read-marks'
 import { historyVersion, knownHistoryVersion, rememberHistoryVersion } from './revision'
 
@@ -94,6 +95,8 @@ export async function selectSession(id: string): Promise<void> {
   store.timelineRevision = Math.max(historyVersion(row), knownHistoryVersion(id))
   rememberHistoryVersion(id, store.timelineRevision)
   emptyTimeline(id)
+  orphanPoll()
+  store.polling = true // until the device has answered: the host's word comes last
   setView('chat')
   hooks.resizeInput?.() // a hidden field has no height to measure
   store.selectedProject = row.project_id
@@ -106,15 +109,14 @@ export async function selectSession(id: string): Promise<void> {
     readOutbox(id),
   ])
   if (store.selecting !== generation) return
+  store.polling = false
   store.detailPreferences = new Map(Array.isArray(details) ? details : [])
   const entries = outbox(id)
   for (const [messageId, entry] of unsent) {
     if (entries.has(messageId)) continue
     entries.set(messageId, entry.state === 'sending' ? { ...entry, state: 'recovering' } : entry)
   }
-  // The host may have answered before the device.
-  const wanted = !store.historyReady && Array.isArray(saved?.records)
-  if (saved && wanted && historyVersion(saved) >= store.timelineRevision) {
+  if (saved && Array.isArray(saved.records) && historyVersion(saved) >= store.timelineRevision) {
     const newer = historyVersion(saved) > historyVersion(row)
     if (saved.session && (newer || (saved.session.updated ?? 0) >= (row.updated ?? 0)))
       store.current = saved.session

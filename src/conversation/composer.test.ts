@@ -38,6 +38,28 @@ test('requests that died with the network hold up nothing once it is back', asyn
   assert.equal(app.document.querySelectorAll('.message.user').length, 2)
 })
 
+test('in a tunnel the app says that it waits, and goes on by itself behind it', async () => {
+  const host = startHost({ sessions: [{ id: 's1' }] })
+  const app = await openApp(host, { session: 's1' })
+  const pass = (ms: number) => {
+    const now = app.window.Date.now.bind(app.window.Date)
+    app.window.Date.now = () => now() + ms
+  }
+  const polls = host.requests.filter(({ call }) => call === 'GET /sessions/s1/events').length
+  host.delay('GET /sessions/s1/events', 60_000)
+  await host.received('GET /sessions/s1/events', polls + 1)
+  host.delay('POST /sessions/s1/queue', 60_000)
+  await app.send('运行测试')
+  await host.received('POST /sessions/s1/queue')
+
+  pass(10_000)
+  await app.waitFor(() => app.text('#connection').includes('网络较慢'))
+  pass(50_000)
+  await app.waitFor(() => app.document.querySelector('.message.assistant'), 'the answer')
+  await app.waitFor(() => app.find('#connection').hidden)
+  assert.deepEqual(host.queuedTexts('s1'), ['运行测试'])
+})
+
 test('a message that was written without a network goes out after the app has been started again', async () => {
   const host = startHost({ sessions: [{ id: 's1', title: 'New conversation' }] })
   const app = await openApp(host, { session: 's1' })

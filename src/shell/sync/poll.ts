@@ -15,6 +15,9 @@ import { historyVersion } from './revision'
 
 const batchSize = 500
 const batchesInRound = 2
+/** A round that takes longer is talked about, in ms, and one that takes much longer is given up. */
+const slowRound = 6_000
+const deadRound = 45_000
 
 /** Gives up the round on its way, so that the next one can start at once. */
 export function orphanPoll(): void {
@@ -24,6 +27,7 @@ export function orphanPoll(): void {
 
 /** The last round got no answer. */
 let unreachable = false
+let roundStarted = 0
 
 /**
  * Reads what has happened in the open session. A forced round runs beside another, which is then dropped, and
@@ -35,6 +39,7 @@ export async function poll(generation = store.selecting, force = false): Promise
   if (!force && (globalThis.VantleShare?.retryAt ?? 0) > Date.now()) return
   store.polling = true
   const round = ++store.pollRevision
+  roundStarted = Date.now()
   const scope = { sessionId: sid }
   try {
     if (!(await readEvents(sid, generation, round, force))) return
@@ -135,14 +140,23 @@ function takeQueue({ queue = [] }: EventBatch): boolean {
   return changed
 }
 
+/** In a tunnel a request neither fails nor ends, and may be lost for good when the network is back. */
+function watchRound(): void {
+  const time = Date.now() - roundStarted
+  if (time > slowRound) connection('网络较慢，正在等待服务器…', { sessionId: store.current?.id })
+  if (time < deadRound) return
+  unreachable = true
+  orphanPoll()
+}
+
 /** Starts the loops that keep the page current. Each works only while it has a reason to. */
 export function startLoops(): void {
   let lastScheduledPoll = 0
   setInterval(() => {
     const pause = isRunning(store.current?.status) ? 250 : 900
-    const due =
-      store.paired && store.current && store.appView === 'chat' && !store.polling && isAppForeground()
-    if (!due || Date.now() - lastScheduledPoll < pause) return
+    const wanted = store.paired && store.current && store.appView === 'chat' && isAppForeground()
+    if (wanted && store.polling) watchRound()
+    if (!wanted || store.polling || Date.now() - lastScheduledPoll < pause) return
     lastScheduledPoll = Date.now()
     void poll()
   }, 100)

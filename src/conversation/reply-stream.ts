@@ -273,8 +273,7 @@ export function fillVisibleBubbles(follow = false): void {
   for (const state of states.values()) if (isChatVisible() && !state.painted) paint(state)
   if (toEnd) scrollToEnd()
   while (waiting.size && view.clientHeight) {
-    // Who scrolls will soon see more; at the list's end idle time comes first.
-    const near = bubblesNear(view, toEnd ? 0 : view.clientHeight / 2)
+    const near = bubblesInView(view)
     if (!near.length) break
     const keepPlace = toEnd ? scrollToEnd : holdReadingPlace(isWaiting)
     let height = 0
@@ -292,11 +291,11 @@ function isWaiting(row: Element): boolean {
   return waiting.has(row.querySelector<HTMLElement>(':scope > .bubble')!)
 }
 
-function bubblesNear(view: HTMLElement, margin: number): HTMLElement[] {
-  const { top, bottom } = view.getBoundingClientRect()
+function bubblesInView(view: HTMLElement): HTMLElement[] {
+  const { top, bottom, height } = view.getBoundingClientRect()
   const isNear = (element: Element | null) => {
     const box = element?.getBoundingClientRect()
-    return box && box.bottom > top - margin && box.top < bottom + margin
+    return box && box.bottom > top - height / 2 && box.top < bottom + height / 2
   }
   // Measuring a row lays out its turn: the turn comes first.
   return [...waiting.keys()]

@@ -144,10 +144,11 @@ async function heaviestFrame(page: Page, happen: () => Promise<void>): Promise<n
   const { traceEvents } = JSON.parse((await browser.stopTracing()).toString()) as {
     traceEvents: TraceEvent[]
   }
-  const frames = traceEvents.filter(({ name }) => name === 'Commit')
-  const { pid, tid } = frames[0]!
-  const tasks = traceEvents
-    .filter(event => event.name === 'RunTask' && event.pid === pid && event.tid === tid && event.tdur)
+  const { pid, tid } = traceEvents.find(({ name }) => name === 'UpdateLayoutTree')! // the page's main thread
+  const events = traceEvents.filter(event => event.pid === pid && event.tid === tid)
+  const frames = events.filter(({ name }) => name === 'Commit')
+  const tasks = events
+    .filter(({ name, tdur }) => name === 'RunTask' && tdur)
     .sort((one, other) => one.ts - other.ts)
   let [heaviest, work, end] = [0, 0, 0]
   for (const { ts, dur, tdur } of tasks) {

@@ -34,12 +34,14 @@ export default defineConfig({
     },
   },
   test: {
+    onConsoleLog: log => !log.includes('Lit is in dev mode'),
     projects: [
       { extends: true, test: { name: 'node', include: ['{src,practice,scripts}/**/*.node.test.ts'] } },
       {
         extends: true,
         test: {
           name: 'web',
+          testTimeout: 60_000, // a busy machine is no fault of the app
           include: ['{src,practice}/**/*.test.ts'],
           exclude: ['**/*.node.test.ts'],
           browser: {

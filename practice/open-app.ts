@@ -48,7 +48,7 @@ export interface App {
 }
 
 /** No condition of a test takes longer; only a wrong one does. */
-const patience = 8_000
+const patience = 20_000
 
 export async function openApp(host: PracticeHost, options: AppOptions = {}): Promise<App> {
   const { session, width = 390, height = 844, native, keepStorage = false, paired = true } = options

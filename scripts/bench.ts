@@ -291,10 +291,15 @@ async function measureOpening(): Promise<void> {
     return row.evaluate(async (row: HTMLElement) => {
       const start = performance.now()
       row.click()
+      const view = document.querySelector('#messages')!
       const isThere = () => {
-        const bubbles = [...document.querySelectorAll('#message-list .bubble')]
-        const shown = bubbles.filter(bubble => bubble.checkVisibility({ contentVisibilityAuto: true }))
-        return shown.length > 0 && shown.every(bubble => bubble.childNodes.length > 0)
+        const { top, bottom } = view.getBoundingClientRect()
+        const bubbles = [...view.querySelectorAll('.bubble')].slice(-12) // more than the view shows
+        const shown = bubbles.filter(bubble => {
+          const box = bubble.getBoundingClientRect()
+          return box.bottom > top && box.top < bottom
+        })
+        return shown.length > 0 && shown.every(bubble => bubble.hasChildNodes())
       }
       return (await whenPainted(isThere)) - start
     })

@@ -82,9 +82,10 @@ test('a rewritten history takes the place of the old one under the eyes of the r
   const view = app.find('#messages')
   view.dispatchEvent(new app.window.WheelEvent('wheel', { deltaY: -100 }))
   view.scrollTop -= 2_000
-  await new Promise(resolve => app.window.requestAnimationFrame(resolve))
+  await app.waitFor(() => !app.find('#message-list').querySelector('.bubble:empty'), 'all texts')
   const read = app.document.elementFromPoint(190, 400)!.closest('.message')!
-  const { top } = read.getBoundingClientRect()
+  const place = () => read.getBoundingClientRect().top - view.getBoundingClientRect().top
+  const before = place()
 
   const release = host.hold('GET /sessions/s1/history')
   host.rewind('s1', 's1-39')
@@ -94,7 +95,7 @@ test('a rewritten history takes the place of the old one under the eyes of the r
   release()
   await app.waitFor(() => !app.find('#message-list').textContent?.includes('答39'))
 
-  assert.closeTo(read.getBoundingClientRect().top, top, 2)
+  assert.closeTo(place(), before, 2)
 })
 
 test('a draft is never lost by a button of a message', async () => {

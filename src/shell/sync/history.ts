@@ -12,6 +12,7 @@ import { cached, discardTimelineCache } from './cache'
 import { passes } from './fold'
 import { markTimelineOutbox, reconcileOutbox } from './outbox'
 import { acknowledgeConversation } from './read-marks'
+import { holdElement } from './reading-place'
 import { reconcileTimelineOutbox } from './receipts'
 import { orderedRecords, recordsChanged } from './records'
 import { applyEvent } from './reducer'
@@ -258,12 +259,13 @@ export function updateHistoryFeedback(marker: HTMLElement, loading: boolean): vo
   const edge = view.getBoundingClientRect().top
   const siblings = [...(marker.parentElement?.children ?? [])]
   const anchor = siblings.find(child => child !== marker && child.getBoundingClientRect().bottom > edge)
-  const top = anchor?.getBoundingClientRect().top ?? 0
+  const keepPlace = holdElement(view, anchor)
   marker.classList.toggle('loading', loading)
   marker.ariaBusy = String(loading)
   render(loading ? html`${icon('loader-circle', 'spin')}正在加载更早消息…` : nothing, marker)
-  if (loading && view.scrollTop < 80 && marker === marker.parentElement?.firstElementChild) view.scrollTop = 0
-  else if (anchor) view.scrollTop += anchor.getBoundingClientRect().top - top
+  const atTop = view.scrollTop < 80 && marker === marker.parentElement?.firstElementChild
+  keepPlace()
+  if (loading && atTop) view.scrollTop = 0
 }
 
 // Saving: at idle time, and never before the conversation on screen has been read from somewhere.

@@ -34,9 +34,19 @@ export function holdReadingPlace(isEmpty: (row: Element) => boolean = () => fals
   while (row && isEmpty(row))
     row = row.nextElementSibling ?? row.parentElement?.nextElementSibling?.firstElementChild
   const held = row && row.getBoundingClientRect().top < bottom ? row : first
-  const top = held?.getBoundingClientRect().top ?? 0
+  return holdElement($('messages'), held)
+}
+
+/**
+ * Notes where an element stands in a scrolling view, and gives the function that brings it back there. Browsers do
+ * the same by themselves, at the next frame: meanwhile they must not, or the view would move twice.
+ */
+export function holdElement(view: HTMLElement, element: Element | undefined): () => void {
+  view.style.overflowAnchor = 'none'
+  const top = element?.getBoundingClientRect().top ?? 0
   return () => {
-    const moved = held?.isConnected ? held.getBoundingClientRect().top - top : 0
-    if (Math.abs(moved) >= 1) $('messages').scrollTop += moved
+    const moved = element?.isConnected ? element.getBoundingClientRect().top - top : 0
+    if (Math.abs(moved) >= 1) view.scrollTop += moved
+    view.style.overflowAnchor = ''
   }
 }

@@ -15,8 +15,8 @@ export interface AppOptions {
   height?: number
   /** The app runs in the phone's native part, not in a browser. */
   native?: PracticeNative
-  /** Start over what an earlier app of this test has left on the device. */
-  keepStorage?: boolean
+  /** Preferences that the device has kept, as JSON. */
+  stored?: Record<string, unknown>
   /** False: nobody has entered the pairing code yet. */
   paired?: boolean
 }
@@ -51,11 +51,12 @@ export interface App {
 const patience = 20_000
 
 export async function openApp(host: PracticeHost, options: AppOptions = {}): Promise<App> {
-  const { session, width = 390, height = 844, native, keepStorage = false, paired = true } = options
+  const { session, width = 390, height = 844, native, stored = {}, paired = true } = options
   const errors: unknown[] = []
   let frame = document.createElement('iframe')
   await page.viewport(width, height)
-  if (!keepStorage) await clearStorage()
+  await clearStorage()
+  for (const [key, value] of Object.entries(stored)) localStorage.setItem(key, JSON.stringify(value))
   if (paired) sessionStorage.setItem('token', pairedToken)
 
   const app: App = {
@@ -198,6 +199,6 @@ async function clearStorage(): Promise<void> {
     const request = indexedDB.deleteDatabase('vantle-history')
     request.onsuccess = () => resolve()
     request.onerror = () => reject(request.error)
-    request.onblocked = () => reject(new Error('another app is still open: close it, or keep its storage'))
+    request.onblocked = () => reject(new Error('another app is still open: close it first'))
   })
 }

@@ -89,7 +89,8 @@ test('a finger that pulls at the beginning of the list fetches one older page, a
   const host = startHost({ sessions: [{ id: 's1', items: many }] })
   const app = await openApp(host, { session: 's1' })
   const pages = () => host.requests.filter(({ call }) => call === 'GET /sessions/s1/history').length
-  const first = await app.waitFor(() => app.document.querySelector('#message-list .message'))
+  const first = await app.waitFor(() => app.document.querySelector('[data-item="s1-251"]'), 'the whole page')
+  await app.waitFor(() => !app.document.querySelector('.bubble:empty'), 'all texts')
   app.find('#messages').scrollTop = 40
   const begun = pages()
 

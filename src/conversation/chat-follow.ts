@@ -149,7 +149,8 @@ function scrolled(): void {
 /** A picture has arrived, a diagram is drawn, a keyboard has opened: the end stays in view. */
 function sizeChanged(): void {
   const view = $('messages')
-  if (store.current && sawEnd && isFollowing() && !store.chatSelectionActive)
+  const movedUp = view.scrollTop < lastTop // its event is still to come
+  if (store.current && sawEnd && !movedUp && isFollowing() && !store.chatSelectionActive)
     view.scrollTop = view.scrollHeight
   updateScrollDown()
 }

@@ -22,9 +22,12 @@ test('the log tells what failed and how it ended, newest first', async () => {
   }
   const stored = () => JSON.parse(localStorage.getItem(key) ?? '[]') as SessionEventRow[]
   const hundred = Array.from({ length: 100 }, (_, at) => ({ ...old('服务器重启', 'failed'), id: `${at}` }))
-  localStorage.setItem(key, JSON.stringify([...hundred, old('上传附件', 'running')]))
   const host = startHost({ sessions: [{ id: 's1' }] })
-  const app = await openApp(host, { session: 's1', keepStorage: true })
+  host.hold('POST /sessions/s1/queue-receipts') // the events alone tell how it ended
+  const app = await openApp(host, {
+    session: 's1',
+    stored: { [key]: [...hundred, old('上传附件', 'running')] },
+  })
 
   host.push('s1', 'queue/failed', { id: 'm1' })
   host.push('s1', 'worker/error', { message: '进程已退出' })

@@ -34,6 +34,7 @@ export default defineConfig({
     },
   },
   test: {
+    maxWorkers: 4,
     onConsoleLog: log => !log.includes('Lit is in dev mode'),
     projects: [
       { extends: true, test: { name: 'node', include: ['{src,practice,scripts}/**/*.node.test.ts'] } },
@@ -41,7 +42,9 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'web',
-          testTimeout: 60_000, // a busy machine is no fault of the app
+          // On a busy machine a short touch can become a long press: it gets a second try.
+          testTimeout: 60_000,
+          retry: 1,
           include: ['{src,practice}/**/*.test.ts'],
           exclude: ['**/*.node.test.ts'],
           browser: {

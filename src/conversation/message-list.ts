@@ -14,13 +14,7 @@ import { elapsedDuration, statuses } from '../shell/text'
 import type { SessionStatus, TimelineItem } from '../shell/types'
 import { updateScrollDown } from './chat-navigation'
 import { loadImages } from './conversation-images'
-import {
-  type ConversationRow,
-  type ConversationTurn,
-  conversationRows,
-  conversationTurns,
-  isBusy,
-} from './conversation-rows'
+import { type ConversationRow, conversationRows, conversationTurns, isBusy } from './conversation-rows'
 import { editRefusedMessage } from './message-actions'
 import { conversationMessageHtml } from './message-markup'
 import { recentSessionsView } from './recent-sessions'
@@ -31,15 +25,10 @@ import { toolHtml } from './tool-card'
 const followMargin = 100
 /** The newest rows are always laid out, so that the list's end is where it says. */
 const nearRows = 20
-/** More than a view shows: a conversation opens with these, and the others follow. */
-const firstRows = 24
 
 export function initMessageList(): void {
   provide({ renderMessages })
 }
-
-/** The value of `store.selecting` whose conversation has been drawn. */
-let opened = -1
 
 /** Draws the open conversation, or the recent sessions. May be called at any time. */
 export function renderMessages(): void {
@@ -56,11 +45,7 @@ export function renderMessages(): void {
   }
   const follow = isFollowing() && fromEnd() < followMargin
   const keepPlace = follow ? null : holdReadingPlace()
-  const turns = currentTurns()
-  const shown = opened === store.selecting ? turns : newestTurns(turns)
-  if (turns.length) opened = store.selecting
-  if (shown.length < turns.length) requestAnimationFrame(() => setTimeout(renderMessages)) // after the first picture
-  render(conversationView(shown), list)
+  render(conversationView(), list)
   markNearTurns(list)
   hooks.renderActivity?.()
   keepPlace?.()
@@ -70,25 +55,16 @@ export function renderMessages(): void {
   updateScrollDown()
 }
 
-function currentTurns(): ConversationTurn[] {
+function conversationView() {
   const sid = store.current!.id
   const latestTurn = store.pendingTurnTimes.has(sid) ? undefined : store.turnTimes.get(sid)?.turnId
-  return conversationTurns(conversationRows(orderedRecords(), { ...store, latestTurn }))
-}
-
-function newestTurns(turns: ConversationTurn[]): ConversationTurn[] {
-  let start = turns.length
-  for (let rows = 0; start > 0 && rows < firstRows; start--) rows += turns[start - 1]!.rows.length
-  return turns.slice(start)
-}
-
-function conversationView(turns: ConversationTurn[]) {
+  const rows = conversationRows(orderedRecords(), { ...store, latestTurn })
   const claudeBusy = isClaude() && isBusy(store.current?.status)
-  const isEmpty = turns.every(({ rows }) => rows[0]!.kind === 'older')
+  const isEmpty = rows.every(row => row.kind === 'older')
   const shown = (row: ConversationRow) => shownBy(row, claudeBusy)
   const row = (row: ConversationRow) => guard(shown(row), () => rowView(row))
   return html`${repeat(
-    turns,
+    conversationTurns(rows),
     turn => turn.key,
     ({ rows }) =>
       rows[0]!.kind === 'older'

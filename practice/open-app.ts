@@ -6,7 +6,7 @@ import { browserRequests } from './browser-requests'
 import { pairedToken } from './connector/system'
 import type { PracticeHost } from './host'
 import type { PracticeNative } from './native'
-import { type Finger, touch } from './touches'
+import { type Finger, liftAll, touch } from './touches'
 
 export interface AppOptions {
   /** The session that is open when the app is ready. */
@@ -54,6 +54,7 @@ export async function openApp(host: PracticeHost, options: AppOptions = {}): Pro
   const { session, width = 390, height = 844, native, stored = {}, paired = true } = options
   const errors: unknown[] = []
   let frame = document.createElement('iframe')
+  await liftAll()
   await page.viewport(width, height)
   await clearStorage()
   for (const [key, value] of Object.entries(stored)) localStorage.setItem(key, JSON.stringify(value))

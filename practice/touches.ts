@@ -15,8 +15,10 @@ interface Point {
 const fingers = new Map<number, Point>()
 let lastFinger = 0
 
-async function send(type: 'touchStart' | 'touchMove' | 'touchEnd'): Promise<void> {
-  const touchPoints = type === 'touchEnd' ? [] : [...fingers.values()]
+type TouchType = 'touchStart' | 'touchMove' | 'touchEnd' | 'touchCancel'
+
+async function send(type: TouchType): Promise<void> {
+  const touchPoints = type === 'touchStart' || type === 'touchMove' ? [...fingers.values()] : []
   const browser = cdp() as unknown as { send(method: string, parameters: object): Promise<unknown> }
   await browser.send('Input.dispatchTouchEvent', { type, touchPoints })
 }
@@ -39,6 +41,12 @@ export async function touch(frame: Window, x: number, y: number): Promise<Finger
       await send(fingers.size ? 'touchMove' : 'touchEnd')
     },
   }
+}
+
+/** Lifts what an earlier test has left on the screen: the browser would count it to the next touch. */
+export async function liftAll(): Promise<void> {
+  fingers.clear()
+  await send('touchCancel').catch(() => {}) // there may be none
 }
 
 /** Where a frame stands on the browser's page: the test runner shrinks its own frame to fit the window. */

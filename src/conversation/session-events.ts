@@ -105,6 +105,7 @@ function recentEvents(): SessionEventRow[] {
   const sid = store.current?.id
   const own = sid ? sessionEventList(activeServerProfile, sid) : []
   const rows = [...own, ...sessionEventList(activeServerProfile, '')]
+  rows.reverse() // of two in the same millisecond, the later one comes first
   return rows.sort((one, other) => other.time - one.time).slice(0, listLength)
 }
 

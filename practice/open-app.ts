@@ -80,7 +80,13 @@ export async function openApp(host: PracticeHost, options: AppOptions = {}): Pro
     },
     async press(target) {
       const name = typeof target === 'string' ? target : target.outerHTML.slice(0, 80)
-      const point = await app.waitFor(() => touchable(target), `a touch on ${name}`)
+      let before: { x: number; y: number } | null = null
+      // It must rest for a frame: what still moves would be missed.
+      const point = await app.waitFor(() => {
+        const last = before
+        before = touchable(target)
+        return before?.x === last?.x && before?.y === last?.y ? before : null
+      }, `a touch on ${name}`)
       return touch(app.window, point.x, point.y)
     },
     async type(selector, text) {

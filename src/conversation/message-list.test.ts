@@ -79,10 +79,10 @@ test('a rewritten history takes the place of the old one under the eyes of the r
   const host = startHost({ sessions: [{ id: 's1', items }] })
   const app = await openApp(host, { session: 's1' })
   await app.waitFor(() => app.text('#message-list').includes('答39'))
+  await app.waitFor(() => !app.find('#message-list').querySelector('.bubble:empty'), 'all texts')
   const view = app.find('#messages')
   view.dispatchEvent(new app.window.WheelEvent('wheel', { deltaY: -100 }))
   view.scrollTop -= 2_000
-  await app.waitFor(() => !app.find('#message-list').querySelector('.bubble:empty'), 'all texts')
   const read = app.document.elementFromPoint(190, 400)!.closest('.message')!
   const place = () => read.getBoundingClientRect().top - view.getBoundingClientRect().top
   const before = place()

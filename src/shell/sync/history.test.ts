@@ -57,7 +57,7 @@ async function readToTheBeginning(app: App): Promise<void> {
 }
 
 /** In pixels: the steps of the turns in view may come in between their messages. */
-const fewRows = 100
+const fewRows = 150
 
 test('a conversation kept on the device is complete again when it is read back, however far ahead the host is', {
   timeout: 40_000,

@@ -1,6 +1,7 @@
 import { render } from 'lit-html'
 import { $ } from '../shell/frame/elements'
 import { startHold } from '../shell/frame/hold'
+import { toast } from '../shell/frame/notices'
 import { iconButton } from '../shell/frame/parts'
 import { hooks, provide } from '../shell/hooks'
 import { activeServerProfile } from '../shell/host'
@@ -30,9 +31,20 @@ export function initLinkMenu(): void {
     const link = event.target.closest('.bubble a[href]')
     if (!link) return
     event.preventDefault() // the app itself never navigates
-    const href = link.getAttribute('href')!
-    if (!href.startsWith('#')) hooks.showConversationLink?.(href)
+    openLink(link.getAttribute('href')!)
   })
+}
+
+/** Web pages open outside the app. Files of the project need the room that shows them. */
+function openLink(href: string): void {
+  if (href.startsWith('#')) return
+  if (hooks.showConversationLink) {
+    hooks.showConversationLink(href)
+    return
+  }
+  if (!/^(https?:)?\/\//i.test(href)) toast('暂不支持此链接类型')
+  else if (globalThis.Native?.openBrowser) globalThis.Native.openBrowser(href)
+  else open(href, '_blank', 'noopener')
 }
 
 /** The link of a message or of the document reader that a pointer is on. */

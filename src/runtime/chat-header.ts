@@ -10,7 +10,7 @@ import { renderClaudeSuggestion } from './prompt-suggestion'
 import { renderQuickTools } from './quick-tools'
 
 export function initChatHeader(): void {
-  provide({ renderHeader, chatRunStatus, chatFollowAllowed })
+  provide({ renderHeader, chatFollowAllowed })
 }
 
 /**

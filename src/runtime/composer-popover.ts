@@ -20,7 +20,7 @@ const margin = 12
 let windowHeight = 0
 
 export function initComposerPopover(): void {
-  provide({ setComposerPanel, fitQuestionLayout, queuePreviewStart, hideQueuePreview })
+  provide({ setComposerPanel, fitQuestionLayout, queuePreviewStart })
   windowHeight = innerHeight
   addEventListener('resize', () => {
     windowHeight = innerHeight
@@ -118,7 +118,7 @@ function showQueuePreview(row: HTMLElement, text: string): void {
   preview.style.top = `${within(above ? top - height - 10 : bottom + 10, innerHeight - height)}px`
 }
 
-export function hideQueuePreview(): void {
+function hideQueuePreview(): void {
   preview?.remove()
   preview = null
 }

@@ -88,14 +88,12 @@ export interface Hooks {
   fitQuestionLayout(): void
   /** A new message waits in the queue: shows where it went. */
   flashQueueButton(): void
-  chatRunStatus(): string
   /** New text may move the view: the run has not failed or ended. */
   chatFollowAllowed(): boolean
   webSearchMode(): WebSearchMode
   setWebSearchMode(mode: WebSearchMode): void
   /** Shows a queue row's whole text after a long press. */
   queuePreviewStart(event: PointerEvent, text: string): void
-  hideQueuePreview(): void
   planAction(item: TimelineItem): TemplateResult | string
   applyTaskActivity(event: TimelineEvent): void
   /** Lets the task tracker of the open session ask the host at its next chance. */

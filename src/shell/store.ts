@@ -50,8 +50,6 @@ export const store = {
   sessionFilter: 'all' as ListFilter,
   sideChatParent: '',
   nativeRecent: new Map<string, { result: NativeRecent | null; checkedAt: number; error?: string }>(),
-  /** Last known session lists of other servers, by profile. servers/ */
-  serverSnapshots: new Map<string, { sessions: SessionState[] }>(),
 
   // The open conversation. sync/
   current: null as SessionState | null,

@@ -508,20 +508,6 @@ export interface NativeThread {
   nativeProject?: { id: string; name: string; position?: number }
 }
 
-export interface AgentTask {
-  id: string
-  type?: string
-  status: string
-  description?: string
-  agentPath?: string
-  summary?: string
-  updatedAt?: number
-  updatedSeq?: number
-  observedAt?: number
-  isBackgrounded?: boolean
-  childAgentId?: string
-}
-
 /** A folder of the host, as the folder browsers read it. */
 export interface ServerDirectoryPage {
   path: string

@@ -9,6 +9,7 @@ import { closeAttachMenu } from '../shell/frame/views'
 import { hooks } from '../shell/hooks'
 import { isClaude, store } from '../shell/store'
 import { api } from '../shell/transport'
+import { parsedAddress } from './service-links'
 import { addAttachment, chooseUpload } from './uploads'
 
 /** The menu of what can go with a message. */
@@ -76,8 +77,8 @@ function addLinkAttachment(): void {
   const field = () => $('modal-body').querySelector<HTMLInputElement>('#link-url')!
   const add = (event: Event) => {
     event.preventDefault()
-    const url = webAddress(field().value.trim())
-    if (!url) {
+    const url = parsedAddress(field().value.trim())
+    if (!url || !/^https?:$/.test(url.protocol)) {
       draw('请输入 HTTP 或 HTTPS 链接')
       return
     }
@@ -94,15 +95,6 @@ function addLinkAttachment(): void {
   }
   draw()
   field().focus()
-}
-
-function webAddress(text: string): URL | null {
-  try {
-    const url = new URL(text)
-    return ['http:', 'https:'].includes(url.protocol) ? url : null
-  } catch {
-    return null
-  }
 }
 
 interface Skill {

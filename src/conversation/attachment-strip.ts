@@ -24,7 +24,6 @@ export function renderAttachments(): void {
   $('attachment-summary').textContent = `${count} 个附件`
   drawStrip()
   hooks.renderHeader?.()
-  hooks.fitQuestionLayout?.()
 }
 
 function drawStrip(): void {

@@ -58,7 +58,6 @@ export function initChatFollow(): void {
 
   addEventListener('resize', () => {
     store.maxViewportHeight = Math.max(store.maxViewportHeight, innerHeight)
-    followKeyboard()
   })
   globalThis.visualViewport?.addEventListener('resize', followKeyboard)
   document.addEventListener('focusin', followKeyboard)
@@ -189,7 +188,7 @@ function scrollWanted(direction: number): void {
   lookBack()
 }
 
-/** A keyboard has opened or closed. The list's end stays in view, unless the reader is elsewhere. */
+/** A keyboard has opened or closed. The list follows its new size by itself. */
 export function followKeyboard(): void {
   hooks.fitQuestionLayout?.()
 }

@@ -14,7 +14,7 @@ import { refreshSessions } from '../shell/sync/sessions'
 import { api } from '../shell/transport'
 import { tick } from './haptics'
 import { renderQueue } from './queue-panel'
-import { followEnd } from './reply-stream'
+import { followEnd, fromEnd } from './reply-stream'
 
 const modeKey = 'nav-chat-mode'
 /** Farther from the end, the way back to it is offered. */
@@ -115,8 +115,7 @@ function shownFeed(): HTMLElement | null {
 export function updateScrollDown(): void {
   const button = $('scroll-down')
   const feed = shownFeed()
-  const { scrollHeight = 0, scrollTop = 0, clientHeight = 0 } = feed ?? {}
-  const far = clientHeight > 0 && scrollHeight - scrollTop - clientHeight >= farFromEnd
+  const far = feed && feed.clientHeight > 0 && fromEnd(feed) >= farFromEnd
   update(button, { hidden: store.appView !== 'chat' || $<HTMLDialogElement>('modal').open || !far })
   if (button.hidden || !feed) return
   const above = $('app').getBoundingClientRect().bottom - feed.getBoundingClientRect().bottom

@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html'
 import { iconButton } from '../shell/frame/parts'
+import { fromEnd } from './reply-stream'
 
 /** Draws rows (a `repeat` over messages) into a read-only list, unless the reader has text selected in it. */
 export function renderChildConversation(list: HTMLElement, rows: unknown): void {
@@ -23,6 +24,6 @@ export function childConversationScroll(list: HTMLElement, latest: () => void): 
   )
   list.after(place)
   return () => {
-    place.hidden = list.scrollHeight - list.scrollTop - list.clientHeight < farFromEnd
+    place.hidden = fromEnd(list) < farFromEnd
   }
 }

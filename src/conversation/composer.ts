@@ -25,7 +25,8 @@ import { clearChatSelection } from './text-selection'
 
 export const maxMessageImages = 10
 const maxInputHeight = 150
-const untitled = 'New conversation'
+/** A session keeps this title until its first message gives it a better one. */
+export const untitled = 'New conversation'
 
 /** Sends what the composer holds, or saves it over the queued message that it edits. */
 export async function sendMessage(): Promise<void> {
@@ -232,12 +233,9 @@ export function endQueueEdit(sid: string): void {
 /** Fits the text field to its text, once both can be seen. */
 export function resizeInput(): void {
   const input = $('input')
-  if (input.checkVisibility()) {
-    input.style.height = 'auto'
-    input.style.height = `${Math.min(input.scrollHeight, maxInputHeight)}px`
-  }
-  hooks.fitQuestionLayout?.()
-  hooks.renderClaudeSuggestion?.()
+  if (!input.checkVisibility()) return
+  input.style.height = 'auto'
+  input.style.height = `${Math.min(input.scrollHeight, maxInputHeight)}px`
 }
 
 async function interrupt(): Promise<void> {

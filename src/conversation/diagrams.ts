@@ -1,4 +1,5 @@
 import DOMPurify from 'dompurify'
+import { fromEnd } from './reply-stream'
 
 const nearView = '300px'
 const keptDrawings = 32
@@ -81,7 +82,7 @@ async function draw(code: Element): Promise<void> {
 function holdPlace(block: Element): () => void {
   const list = block.closest('#messages')
   if (!list) return () => {}
-  const atEnd = list.scrollHeight - list.scrollTop - list.clientHeight < 2
+  const atEnd = fromEnd(list) < 2
   const { bottom } = block.getBoundingClientRect()
   const isAbove = bottom <= list.getBoundingClientRect().top && !CSS.supports('overflow-anchor', 'auto')
   return () => {

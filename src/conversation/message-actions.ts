@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { $ } from '../shell/frame/elements'
+import type { IconName } from '../shell/frame/icons'
 import { toast } from '../shell/frame/notices'
 import { iconButton } from '../shell/frame/parts'
 import { hooks } from '../shell/hooks'
@@ -32,12 +33,7 @@ export function messageActions(item: TimelineItem) {
   </div>`
 }
 
-function button(
-  icon: Parameters<typeof iconButton>[0]['icon'],
-  title: string,
-  name: string,
-  click: () => void,
-) {
+function button(icon: IconName, title: string, name: string, click: () => void) {
   return iconButton({ icon, title, name, click, small: true })
 }
 
@@ -63,7 +59,7 @@ function claudeActions(id: string) {
 }
 
 /** The composer is at another message, of which something would be lost. */
-function isWriting(): boolean {
+export function isWriting(): boolean {
   return hasDraft() || store.queueEdits.has(store.current?.id ?? '')
 }
 

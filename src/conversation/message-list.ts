@@ -51,7 +51,7 @@ export function renderMessages(): void {
   keepPlace?.()
   fillVisibleBubbles(follow)
   if (store.hasOlder) watchHistory()
-  void loadImages()
+  loadImages()
   updateScrollDown()
 }
 

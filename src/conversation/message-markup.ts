@@ -30,7 +30,6 @@ export function conversationMessageHtml(
   const { readOnly = false, extra = nothing } = options
   const isUser = item.type === 'userMessage'
   const isPlan = item.type === 'plan'
-  const goal = isUser && (item.goal || ('body' in item && item.body.goal))
   const classes = [
     'message',
     isUser ? 'user' : 'assistant',
@@ -46,7 +45,7 @@ export function conversationMessageHtml(
     ${isUser ? senderLabels(item) : isPlan ? planLabel : assistantMessageLabel(item, options)}
     ${isUser ? userBubble(item, readOnly) : replyBubble(item, { readOnly })}
     ${extra}
-    ${goal ? html`<div class="message-goal-label">${icon('target')}目标</div>` : nothing}
+    ${isUser && item.goal ? html`<div class="message-goal-label">${icon('target')}目标</div>` : nothing}
     ${readOnly ? nothing : status}
     ${readOnly ? nothing : messageActions(item)}
     ${isPlan && !readOnly ? (hooks.planAction?.(item) ?? nothing) : nothing}

@@ -8,6 +8,7 @@ import { iconButton } from '../shell/frame/parts'
 import { isClaude, store } from '../shell/store'
 import { api } from '../shell/transport'
 import { writeText } from './composer'
+import { fromEnd } from './reply-stream'
 
 /** A file or folder that the agent itself offers for a message. */
 interface NativeFileSuggestion {
@@ -108,8 +109,7 @@ export function claudeFilePicker(): void {
     ask()
   }
   const showMore = () => {
-    const { scrollHeight, scrollTop, clientHeight } = part('native-file-list')
-    if (rowCount >= result.suggestions.length || scrollHeight - scrollTop - clientHeight >= 100) return
+    if (rowCount >= result.suggestions.length || fromEnd(part('native-file-list')) >= 100) return
     rowCount += rowsAtOnce
     draw()
   }

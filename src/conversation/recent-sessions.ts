@@ -36,7 +36,7 @@ export function recentSessionsView() {
 
 function row(session: SessionState) {
   const project = session.project_name || store.projects.find(({ id }) => id === session.project_id)?.name
-  return html`<button class="row recent-session" type="button" data-id=${session.id} @click=${() => open(session.id)}>
+  return html`<button class="row recent-session" type="button" data-id=${session.id} @click=${() => openSession(session.id)}>
     ${icon(isClaude(session) ? 'agent-claude' : 'agent-codex')}
     <span class="words"><b class="cut">${session.title}</b><small class="cut">${project || agentName(session)}</small></span>
     ${icon('chevron-right')}
@@ -48,7 +48,8 @@ function updated({ updated: time }: SessionState): number {
   return typeof time === 'number' ? time : Date.parse(String(time)) / 1_000 || 0
 }
 
-async function open(sid: string): Promise<void> {
+/** Opens a session for a button: what goes wrong is shown. */
+export async function openSession(sid: string): Promise<void> {
   try {
     await selectSession(sid)
   } catch (error) {

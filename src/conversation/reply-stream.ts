@@ -72,9 +72,9 @@ export function goToEnd(): void {
   scrollToEnd()
 }
 
-/** How far the view stands above the end of the conversation. */
-export function fromEnd(): number {
-  const { scrollHeight, scrollTop, clientHeight } = $('messages')
+/** How far a view, by default that of the conversation, stands above the end of its list. */
+export function fromEnd(view: Element = $('messages')): number {
+  const { scrollHeight, scrollTop, clientHeight } = view
   return scrollHeight - scrollTop - clientHeight
 }
 

@@ -13,6 +13,7 @@ import type {
   RequestQuestion,
   RequestResponse,
 } from '../shell/types'
+import { parsedAddress } from './service-links'
 
 /** Where a request stands, and who takes its answer. */
 export interface RequestPlace {
@@ -26,6 +27,12 @@ export interface RequestPlace {
 /** The name of a session's request. The ids 7 and "7" belong to two requests. */
 export function responseKey({ payload }: PendingRequest, sid = store.current?.id ?? ''): string {
   return `${sid}:${JSON.stringify(payload.requestId)}`
+}
+
+/** The requests of the open session that still wait for an answer. */
+export function openRequests(): PendingRequest[] {
+  const sid = store.current?.id
+  return sid ? store.requests.filter(request => !store.responding.has(responseKey(request, sid))) : []
 }
 
 /** One request with everything that answers it. */
@@ -124,14 +131,6 @@ export function nativeDialogHelp(address?: string) {
   const url = parsedAddress(address)
   if (url?.protocol !== 'https:' || url.username || url.password) return nothing
   return outwardLink(url.href, '查看原生说明', 'native-dialog-help')
-}
-
-function parsedAddress(address = ''): URL | null {
-  try {
-    return new URL(address)
-  } catch {
-    return null
-  }
 }
 
 function outwardLink(href: string, text: string, name: string) {

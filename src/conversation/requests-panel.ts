@@ -13,7 +13,7 @@ import type { OutboxState, PendingRequest, RequestResponse, TimelineItem } from 
 import { editRefusedMessage } from './message-actions'
 import { renderMessages } from './message-list'
 import { goToEnd } from './reply-stream'
-import { approvalHtml, responseKey } from './request-markup'
+import { approvalHtml, openRequests, responseKey } from './request-markup'
 
 /** Requests that the user has had before them: only others open the panel by themselves. */
 const seen = new Set<string>()
@@ -26,7 +26,7 @@ export function initRequestsPanel(): void {
 export function renderApprovals(): void {
   const sid = store.current?.id ?? ''
   if (store.historyReady) forgetEnded(sid)
-  const waiting = store.requests.filter(request => !store.responding.has(responseKey(request, sid)))
+  const waiting = openRequests()
   render(
     repeat(
       waiting,

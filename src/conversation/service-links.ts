@@ -14,12 +14,21 @@ const localInText = new RegExp(
   'gi',
 )
 
+/** What `URL.parse` gives, which older phones lack. */
+export function parsedAddress(address = '', base?: string): URL | null {
+  try {
+    return new URL(address, base)
+  } catch {
+    return null
+  }
+}
+
 /** Reads the address of a service on the host itself, such as "localhost:5173/docs". */
 export function localServiceUrl(href: string): ServiceLinkTarget | null {
   const [, scheme, name, digits] = localAddress.exec(href) ?? []
   const port = Number(digits)
   if (!name || port < 1 || port > 65_535) return null
-  const url = URL.parse(scheme ? href : `http://${href}`)
+  const url = parsedAddress(scheme ? href : `http://${href}`)
   if (!url || url.username || url.password) return null
   return { url, port, host: name === '0.0.0.0' ? '127.0.0.1' : name.replace(/[[\]]/g, '') }
 }
@@ -28,7 +37,7 @@ export function localServiceUrl(href: string): ServiceLinkTarget | null {
 export function forwardServiceUrl(href: string): ServiceLinkTarget | null {
   const target = localServiceUrl(href)
   if (target) return target
-  const url = /^(?:https?:)?\/\//i.test(href) ? URL.parse(href, location.href) : null
+  const url = /^(?:https?:)?\/\//i.test(href) ? parsedAddress(href, location.href) : null
   if (!url?.hostname || !/^https?:$/.test(url.protocol) || url.username || url.password) return null
   const port = Number(url.port) || (url.protocol === 'https:' ? 443 : 80)
   return { url, port, host: url.hostname.replace(/[[\]]/g, '') }

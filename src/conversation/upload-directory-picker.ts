@@ -63,11 +63,10 @@ export function pickUploadDirectory(start: string, choose: (path: string) => voi
         : nothing
     }</div>`
 
-  const openTyped = () => open({ path: typed.trim() })
   const submit = (event: Event) => {
     event.preventDefault()
     hideKeyboard()
-    void openTyped()
+    void open({ path: typed.trim() })
   }
 
   const draw = (list: unknown, found?: ServerDirectoryPage, confirmed?: string) => {

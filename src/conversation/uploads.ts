@@ -237,11 +237,16 @@ function showPreviewProgress(
   total: number,
   profile = activeServerProfile,
 ): void {
+  const preview = attachmentPreviews.get(attachmentBatchKey(profile, sid))?.get(index)
+  if (preview) setPreview(profile, sid, index, { ...preview, percent: uploadPercent(sent, total) ?? 0 })
+}
+
+/** Only picks of this page have previews: a report on another server's changes nothing. */
+function setPreview(profile: string, sid: string, index: number, preview: UploadPreview): void {
   const previews = attachmentPreviews.get(attachmentBatchKey(profile, sid))
-  const preview = previews?.get(index)
-  if (!previews || !preview) return
-  previews.set(index, { ...preview, percent: uploadPercent(sent, total) ?? 0 })
-  if (profile === activeServerProfile) updateAttachmentPreviewProgress(sid)
+  if (!previews) return
+  previews.set(index, preview)
+  updateAttachmentPreviewProgress(sid)
 }
 
 // The native part calls these by name while it picks and sends.
@@ -258,10 +263,7 @@ function attachmentLocalPreview(
   src: string,
   profile = activeServerProfile,
 ): void {
-  const previews = attachmentPreviews.get(attachmentBatchKey(profile, sid))
-  if (!previews || !src.startsWith('data:image/')) return
-  previews.set(index, { src, percent: 0 })
-  if (profile === activeServerProfile) updateAttachmentPreviewProgress(sid)
+  if (src.startsWith('data:image/')) setPreview(profile, sid, index, { src, percent: 0 })
 }
 
 function attachmentUploadProgress(

@@ -1,11 +1,9 @@
 import { html, render } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { emptyNote } from '../conversation/recent-sessions'
-import { errorText } from '../shell/errors'
+import { emptyNote, openSession } from '../conversation/recent-sessions'
 import { $, update } from '../shell/frame/elements'
 import type { IconName } from '../shell/frame/icons'
 import { icon } from '../shell/frame/icons'
-import { toast } from '../shell/frame/notices'
 import { emptyState } from '../shell/frame/parts'
 import { setView } from '../shell/frame/views'
 import { hooks } from '../shell/hooks'
@@ -60,7 +58,7 @@ function rowView(session: SessionState) {
   const { id, title, project_name } = session
   const request = requestLabel(session)
   return html`<div class="row">
-    <button class="row-button" type="button" data-id=${id} @click=${() => open(id)}>${stateIcon(session)}<span
+    <button class="row-button" type="button" data-id=${id} @click=${() => openSession(id)}>${stateIcon(session)}<span
       class="words"><b class="cut">${title}</b><small class="cut">${project_name || 'Codex'} · ${
         request ? html`<span class="wait">${request}</span>` : statusLabel(session)
       }</small></span></button>${starButton(id)}</div>`
@@ -74,14 +72,6 @@ function stateIcon({ status, request_count }: SessionState) {
         ? ['message-circle-question', 'wait']
         : ['message-square']
   return icon(name, look)
-}
-
-async function open(id: string): Promise<void> {
-  try {
-    await selectSession(id)
-  } catch (error) {
-    toast(errorText(error))
-  }
 }
 
 /** Back to the open conversation, or to the chat's list of recent ones. */

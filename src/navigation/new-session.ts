@@ -1,4 +1,5 @@
 import { html, nothing } from 'lit-html'
+import { untitled, writeText } from '../conversation/composer'
 import { errorText, isAbort } from '../shell/errors'
 import { whileBusy } from '../shell/frame/busy'
 import { closeModal, openPage } from '../shell/frame/dialog'
@@ -6,15 +7,11 @@ import { $ } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
 import { toast } from '../shell/frame/notices'
 import { choice } from '../shell/frame/option-picker'
-import { hooks } from '../shell/hooks'
 import { store } from '../shell/store'
 import { refreshSessions, selectSession } from '../shell/sync/sessions'
 import { api } from '../shell/transport'
 import type { AgentKind, SessionState } from '../shell/types'
 import { pairing } from './pairing'
-
-/** A session keeps this title until its first message gives it a better one. */
-const unnamed = 'New conversation'
 
 /** Asks for a name and begins a conversation. `prompt` then waits in the composer. */
 export function newSession(
@@ -77,7 +74,7 @@ export function newSession(
   }
 
   const create = async () => {
-    const title = $('modal').querySelector<HTMLInputElement>('#new-title')!.value.trim() || unnamed
+    const title = $('modal').querySelector<HTMLInputElement>('#new-title')!.value.trim() || untitled
     const body = {
       project_id: project.id,
       title,
@@ -120,9 +117,6 @@ async function openNew(sid: string, prompt: string): Promise<void> {
 
 /** Adds a text to what stands in the composer. */
 export function insertPrompt(text: string): void {
-  const input = $<HTMLTextAreaElement>('input')
-  input.value = input.value ? `${input.value}\n\n${text}` : text
-  hooks.resizeInput?.()
-  hooks.renderHeader?.()
-  input.focus()
+  const { value } = $<HTMLTextAreaElement>('input')
+  writeText(value ? `${value}\n\n${text}` : text)
 }

@@ -1,15 +1,13 @@
 import { html, nothing, render } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { errorText } from '../shell/errors'
+import { openSession } from '../conversation/recent-sessions'
 import { $ } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
-import { toast } from '../shell/frame/notices'
 import { iconButton } from '../shell/frame/parts'
 import { hooks } from '../shell/hooks'
 import { profileKey, readText, writePreference } from '../shell/host'
 import { agentName, store } from '../shell/store'
 import { isUnread, renderNavigationBadges } from '../shell/sync/read-marks'
-import { selectSession } from '../shell/sync/sessions'
 import type { SessionState } from '../shell/types'
 import { favorites, starButton } from './favorites'
 import { newSession } from './new-session'
@@ -89,7 +87,7 @@ function sessionRow(session: SessionState) {
   const state = [agentName(session), sidebarSessionLabel(session)].filter(Boolean).join(' · ')
   return html`<div class="session-entry">
     <button class=${active ? 'session-row active' : 'session-row'} type="button" data-id=${id}
-      aria-current=${active ? 'true' : nothing} @click=${() => open(id)}>
+      aria-current=${active ? 'true' : nothing} @click=${() => openSession(id)}>
       <i class="dot ${sessionStatusClass(session)}"></i><span><b class="cut">${title}</b><small class="cut">${state}${
         shared_until * 1_000 > Date.now()
           ? html`<i class="sharing-badge" role="img" title="共享已开启" aria-label="共享已开启">${icon('users')}</i>`
@@ -108,14 +106,6 @@ function sessionRow(session: SessionState) {
           })
         : nothing
     }</div>`
-}
-
-async function open(id: string): Promise<void> {
-  try {
-    await selectSession(id)
-  } catch (error) {
-    toast(errorText(error))
-  }
 }
 
 interface TreeFolder {

@@ -1,4 +1,5 @@
 import { turnOutcome } from '../conversation/message-list'
+import { openRequests } from '../conversation/request-markup'
 import { $, update } from '../shell/frame/elements'
 import { provide } from '../shell/hooks'
 import { isRunning, store } from '../shell/store'
@@ -6,7 +7,6 @@ import { orderedRecords } from '../shell/sync/records'
 import { elapsedDuration, statuses } from '../shell/text'
 import type { QueueStatus, SessionStatus } from '../shell/types'
 import { chatRunStatus, hasStopped } from './chat-header'
-import { openRequests } from './composer-popover'
 
 export function initActivityLine(): void {
   provide({ renderActivity })

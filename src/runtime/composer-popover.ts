@@ -1,10 +1,9 @@
-import { responseKey } from '../conversation/request-markup'
+import { openRequests } from '../conversation/request-markup'
 import { $, update } from '../shell/frame/elements'
 import { startHold } from '../shell/frame/hold'
 import { provide } from '../shell/hooks'
 import { profileKey } from '../shell/host'
 import { store } from '../shell/store'
-import type { PendingRequest } from '../shell/types'
 import { renderQuickTools } from './quick-tools'
 
 type Panel = 'queue' | 'questions'
@@ -33,12 +32,6 @@ export function initComposerPopover(): void {
       setComposerPanel(null)
   })
   document.addEventListener('pointerdown', closeOnOutsidePress, { capture: true, passive: true })
-}
-
-/** The requests that still wait for an answer. */
-export function openRequests(): PendingRequest[] {
-  const sid = store.current?.id
-  return sid ? store.requests.filter(request => !store.responding.has(responseKey(request, sid))) : []
 }
 
 /** Shows the queue or the requests above the composer. What the user does with the requests is remembered. */

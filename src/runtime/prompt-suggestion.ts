@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html'
 import { writeText } from '../conversation/composer'
+import { isWriting } from '../conversation/message-actions'
 import { $, update } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
 import { iconButton } from '../shell/frame/parts'
@@ -54,12 +55,7 @@ function currentSuggestion(): PromptSuggestion | null {
     suggestion.threadId === current.thread_id &&
     timing?.turnId === suggestion.turnId &&
     timing.end !== null
-  const writing =
-    $<HTMLTextAreaElement>('input').value !== '' ||
-    store.attachments.length > 0 ||
-    store.goalInput ||
-    store.queueEdits.has(current.id) ||
-    Boolean(store.uploadStates.get(current.id))
+  const writing = isWriting() || store.goalInput
   const waiting =
     store.requests.length > 0 ||
     store.messageQueue.length > 0 ||

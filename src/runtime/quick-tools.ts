@@ -2,6 +2,8 @@ import { html, nothing, render } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { isBusy } from '../conversation/conversation-rows'
 import { queuedRows } from '../conversation/queue-panel'
+import { openSession } from '../conversation/recent-sessions'
+import { openRequests } from '../conversation/request-markup'
 import { errorText } from '../shell/errors'
 import { $ } from '../shell/frame/elements'
 import type { IconName } from '../shell/frame/icons'
@@ -11,11 +13,10 @@ import { hooks, provide } from '../shell/hooks'
 import { hideKeyboard, profileKey, readText, writePreference } from '../shell/host'
 import { isClaude, store } from '../shell/store'
 import { orderedRecords } from '../shell/sync/records'
-import { selectSession } from '../shell/sync/sessions'
 import { api } from '../shell/transport'
 import type { SessionState, WebSearchMode } from '../shell/types'
 import { renderHeader } from './chat-header'
-import { openRequests, toggleComposerPanel } from './composer-popover'
+import { toggleComposerPanel } from './composer-popover'
 
 interface Tool {
   id: string
@@ -171,7 +172,7 @@ function tools(): Tool[] {
       icon: 'undo-2',
       label: '主会话',
       hidden: !store.sideChatParent || inTerminal,
-      click: returnToParent,
+      click: () => openSession(store.sideChatParent),
     },
   ]
 }
@@ -271,13 +272,5 @@ function workViewTool(inTerminal: boolean): Tool {
     hidden: !hooks.toggleSessionTerminal || isClaude() || store.current?.side_ephemeral,
     pressed: inTerminal,
     click: () => hooks.toggleSessionTerminal?.(),
-  }
-}
-
-async function returnToParent(): Promise<void> {
-  try {
-    await selectSession(store.sideChatParent)
-  } catch (error) {
-    toast(errorText(error))
   }
 }

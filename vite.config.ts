@@ -1,10 +1,8 @@
-import { spawnSync } from 'node:child_process'
 import { playwright } from '@vitest/browser-playwright'
 import type { Plugin } from 'vite'
 import { defineConfig } from 'vitest/config'
+import { findChromium } from './scripts/programs.ts'
 import { fillIcons } from './src/shell/frame/icons.ts'
-
-const chromium = process.env.CHROMIUM ?? spawnSync('which', ['chromium'], { encoding: 'utf8' }).stdout.trim()
 
 /** Leaves out the .woff and .ttf copies of each font (1 MB). */
 const woff2Only: Plugin = {
@@ -52,7 +50,7 @@ export default defineConfig({
             headless: true,
             screenshotFailures: false,
             instances: [{ browser: 'chromium' }],
-            provider: playwright({ launchOptions: { executablePath: chromium } }),
+            provider: playwright({ launchOptions: { executablePath: findChromium() } }),
           },
         },
       },

@@ -1,7 +1,7 @@
-import { spawnSync } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
+import { findChromium } from './programs'
 import { openSlidesPage } from './slides-browser'
 
 /** The deck whose opening is measured: many slides with much in them. */
@@ -13,9 +13,7 @@ export async function benchSlides(deckFolder?: string): Promise<void> {
     console.log('Slides: skipped, for want of a folder with PowerPoint files')
     return
   }
-  const executablePath =
-    process.env.CHROMIUM || spawnSync('which', ['chromium'], { encoding: 'utf8' }).stdout.trim()
-  const browser = await chromium.launch({ executablePath })
+  const browser = await chromium.launch({ executablePath: findChromium() })
   try {
     const page = await openSlidesPage(browser)
     await page.evaluate('slides.loadFonts()')

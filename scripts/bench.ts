@@ -4,7 +4,6 @@
  *   npm run bench [-- folder with PowerPoint files]
  */
 
-import { spawnSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { availableParallelism, loadavg, tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -18,6 +17,7 @@ import { type PracticeHost, startHost } from '../practice/host'
 import type { TimelineItem } from '../src/shell/types'
 import type * as calls from './bench-page'
 import { benchSlides } from './bench-slides'
+import { findChromium } from './programs'
 
 const address = 'http://localhost/'
 const firstLine = 'first line'
@@ -29,9 +29,7 @@ const answer =
 let sections = 0
 
 const folder = mkdtempSync(join(tmpdir(), 'bench-'))
-const executablePath =
-  process.env.CHROMIUM || spawnSync('which', ['chromium'], { encoding: 'utf8' }).stdout.trim()
-const browser = await chromium.launch({ executablePath })
+const browser = await chromium.launch({ executablePath: findChromium() })
 try {
   await buildApp()
   console.log(`${availableParallelism()} cores, load ${loadavg()[0]!.toFixed(1)}. Median, worst, aim:`)

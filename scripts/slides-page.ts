@@ -1,4 +1,4 @@
-/** What `npm run slides` and the benchmark run in the browser: it draws slides as the app does. */
+/** What `npm run slides` and the benchmark run in the browser: it draws slides as SVG text. */
 
 import {
   getSlides,
@@ -31,7 +31,7 @@ const toBytes = (base64: string) => Uint8Array.from(atob(base64), character => c
 const drawSlide = (slide: SlideHandle) =>
   renderSlideToSvg(presentation, slide, { textLayout: 'svg', measureText })
 
-/** Loads the fonts, as the app has done before it draws: finding one takes longer than drawing a slide. */
+/** Loads the fonts before anything is timed: finding one takes longer than drawing a slide. */
 export function loadFonts(): void {
   const looks = [false, true].flatMap(bold => [false, true].map(italic => ({ bold, italic })))
   for (const family of ['Carlito', 'Caladea', 'Liberation Sans', 'Liberation Serif', 'Liberation Mono']) {

@@ -13,6 +13,7 @@ import { pathToFileURL } from 'node:url'
 import { chromium } from 'playwright-core'
 import { Package } from '../src/presentation/model/package/package'
 import { substituteFontFamily } from '../src/presentation/render/text/fonts'
+import { findChromium, findProgram } from './programs'
 import { openSlidesPage } from './slides-browser'
 
 const slideWidth = 960
@@ -26,8 +27,7 @@ const bytes = readFileSync(deckPath)
 const outDir = resolve(outArgument ?? join(tmpdir(), `slides-${basename(deckPath, '.pptx')}`))
 mkdirSync(outDir, { recursive: true })
 
-const executablePath = process.env.CHROMIUM || findProgram('chromium')
-const browser = await chromium.launch({ executablePath })
+const browser = await chromium.launch({ executablePath: findChromium() })
 try {
   const page = await openSlidesPage(browser)
   await page.setContent(`<style>
@@ -49,10 +49,6 @@ try {
   console.log(`${count} slides in ${outDir}${references.length ? '' : ' (without LibreOffice)'}`)
 } finally {
   await browser.close()
-}
-
-function findProgram(name: string): string | undefined {
-  return spawnSync('which', [name], { encoding: 'utf8' }).stdout.trim() || undefined
 }
 
 /** LibreOffice's pages as data URIs; none where it or `pdftoppm` is missing. */

@@ -26,14 +26,14 @@ export class AgentFailure extends Error {}
 export class Disconnection extends Error {}
 
 /** Gives a message to the session's agent, which works on it until its script ends. */
-export function startTurn(world: World, session: HostSession, row: QueueEntry, script?: Script): void {
+export function startTurn(world: World, session: HostSession, row: QueueEntry): void {
   const run = { turnId: world.id('turn'), stop: new AbortController(), added: [] as string[] }
   session.run = run
   const turn = turnSteps(world, session, run.turnId, row.body, run.stop.signal)
-  void work(world, session, row, turn, script ?? chooseScript(row.body))
+  void work(world, session, row, turn)
 }
 
-async function work(world: World, session: HostSession, row: QueueEntry, turn: Turn, script: Script) {
+async function work(world: World, session: HostSession, row: QueueEntry, turn: Turn) {
   const { turnId, stop, added } = session.run!
   const ending = { status: 'completed', error: undefined as { message: string } | undefined }
   let started: number | undefined
@@ -45,7 +45,7 @@ async function work(world: World, session: HostSession, row: QueueEntry, turn: T
     deliver(world, session, row)
     if (agent !== 'claude') searchSettings(world, session, row.body)
     if (row.body.goal) turn.setGoal(row.body.text)
-    await script(turn)
+    await chooseScript(row.body)(turn)
     if (added.length)
       await turn.say(`补充的要求也收到了：${added.map(text => `「${text}」`).join('、')}，已一并处理。`)
   } catch (error) {

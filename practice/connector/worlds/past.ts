@@ -4,18 +4,19 @@ import type { HostSession, World } from '../world'
 
 export type PastItem = Partial<TimelineItem>
 
+/** Seconds from one item to the next. */
+const pace = 15
+
 interface Past {
   /** The last item is so many seconds old. */
   ago?: number
-  /** Seconds from one item to the next. */
-  pace?: number
   /** The last turn still runs. */
   running?: boolean
 }
 
 /** Writes a conversation that has already taken place. Each message of the user begins a turn. */
 export function writePast(world: World, session: HostSession, items: PastItem[], past: Past = {}): void {
-  const { ago = 0, pace = 15, running = false } = past
+  const { ago = 0, running = false } = past
   const sid = session.state.id
   let turnId = ''
   let begun = 0

@@ -1,5 +1,6 @@
 import type { ClickAction } from '../model/deck/handles'
 import { getSlideIndex } from '../model/deck/presentation'
+import { attr } from './svg-output'
 
 const internalTargets: { [kind in ClickAction['kind']]?: string } = {
   endShow: '#pptx-end-show',
@@ -28,4 +29,9 @@ export function clickActionHref(action: ClickAction | null | undefined): string 
     default:
       return internalTargets[action.kind]
   }
+}
+
+/** A jump inside the deck stays on the page; everything else opens beside it. */
+export function linkAttributes(href: string): string {
+  return attr('href', href) + (href.startsWith('#') ? '' : ' target="_blank" rel="noopener noreferrer"')
 }

@@ -33,7 +33,7 @@ import { findCustomGeometry, getCustomGeometry } from './geometry/custom-geometr
 import { emitGeometryPaths } from './geometry/path-data'
 import { getPresetGeometryForBox } from './geometry/preset-geometry'
 import { sketchGeometry } from './geometry/sketch'
-import { clickActionHref } from './links'
+import { clickActionHref, linkAttributes } from './links'
 import { renderPicture } from './paint/picture'
 import { resolveShapePaint, type ShapePaint } from './paint/shape-paint'
 import { nextDefId, type RenderContext } from './render-state'
@@ -52,10 +52,9 @@ export function renderShapeWithLink(
   if (!markup) return ''
   const href = clickActionHref(getShapeClickAction(shape))
   if (href) {
-    const target = href.startsWith('#') ? '' : ' target="_blank" rel="noopener noreferrer"'
     const tooltip = getShapeTooltip(shape)
     const title = tooltip ? `<title>${escapeSvgAttr(tooltip)}</title>` : ''
-    markup = `<a${attr('href', href)}${target}>${title}${markup}</a>`
+    markup = `<a${linkAttributes(href)}>${title}${markup}</a>`
   }
   return context.ownShapes ? `<g${attr('data-pptx-shape-id', getShapeId(shape))}>${markup}</g>` : markup
 }

@@ -1,3 +1,4 @@
+import { type DetectedFormat, detectImageFormat } from '../model/package/image-headers'
 import { decodeUtf8 } from '../platform'
 
 export const emuPerPx = 9525
@@ -68,9 +69,7 @@ function bytesToBase64(bytes: Uint8Array): string {
   return decodeUtf8(text)
 }
 
-export type ImageFormat = 'png' | 'jpeg' | 'gif' | 'bmp' | 'tiff' | 'webp' | 'svg'
-
-export const imageMimeByFormat: Record<ImageFormat, string> = {
+export const imageMimeByFormat: Record<DetectedFormat, string> = {
   png: 'image/png',
   jpeg: 'image/jpeg',
   gif: 'image/gif',
@@ -80,31 +79,14 @@ export const imageMimeByFormat: Record<ImageFormat, string> = {
   svg: 'image/svg+xml',
 }
 
-const signatures: [format: ImageFormat, start: string][] = [
-  ['png', '\x89PNG'],
-  ['jpeg', '\xff\xd8\xff'],
-  ['gif', 'GIF'],
-  ['bmp', 'BM'],
-]
-
-/** The format of an image that browsers can show, or nothing. */
-function sniffImageFormat(bytes: Uint8Array): ImageFormat | undefined {
-  if (bytes.length < 4) return undefined
-  const head = String.fromCharCode(...bytes.subarray(0, 12))
-  if (head.startsWith('RIFF') && head.endsWith('WEBP')) return 'webp'
-  return signatures.find(([, start]) => head.startsWith(start))?.[0]
-}
-
 const dataUris = new WeakMap<Uint8Array, string>()
 
 /** The image as a data URI, made once for each byte array. */
-export function imageDataUri(
-  bytes: Uint8Array,
-  mime = imageMimeByFormat[sniffImageFormat(bytes) ?? 'png'],
-): string {
+export function imageDataUri(bytes: Uint8Array, mime?: string): string {
   let uri = dataUris.get(bytes)
   if (!uri) {
-    uri = `data:${mime};base64,${bytesToBase64(bytes)}`
+    const type = mime ?? imageMimeByFormat[detectImageFormat(bytes) ?? 'png']
+    uri = `data:${type};base64,${bytesToBase64(bytes)}`
     dataUris.set(bytes, uri)
   }
   return uri

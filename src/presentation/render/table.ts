@@ -90,7 +90,6 @@ function readTable(frame: ShapeHandle) {
     const { rows, cols } = getTableDimensions(frame)
     if (!rows || !cols) return null
     return {
-      rows,
       cols,
       columnWidths: getTableColumnWidths(frame),
       rowHeights: getTableRowHeights(frame),

@@ -58,7 +58,8 @@ export function drawBarChart(frame: ChartFrame, model: ChartModel, palette: stri
     const across = flat
       ? frame.plotY + (count - 1 - bar.point) * band + bar.offset
       : frame.plotX + bar.point * band + bar.offset
-    const opacity = model.series[bar.series]!.fillOpacity
+    const series = model.series[bar.series]!
+    const opacity = series.fillOpacity
     markup += element('rect', {
       ...(flat
         ? { x: start, y: across, width: length, height: thickness }
@@ -66,21 +67,17 @@ export function drawBarChart(frame: ChartFrame, model: ChartModel, palette: stri
       fill: bar.color,
       'fill-opacity': opacity === undefined || opacity === 1 ? undefined : opacity.toFixed(3),
     })
-    const text = dataLabelText(
-      model,
-      bar.series,
-      bar.point,
-      valueAt(model.series[bar.series]!, bar.point) ?? 0,
-    )
+    const settings = resolveDataLabels(model, bar.series, bar.point)
+    const text = dataLabelText(model, bar.series, bar.point, valueAt(series, bar.point) ?? 0, settings)
     if (!text) continue
-    const position = resolveDataLabels(model, bar.series, bar.point).position ?? (stacked ? 'ctr' : undefined)
+    const position = settings.position ?? (stacked ? 'ctr' : undefined)
     const negative = bar.to < bar.from
     const centre = across + thickness / 2
     const label = flat
       ? flatLabelPlace(start, length, negative, position)
       : columnLabelPlace(start, length, negative, position)
     const [x, y] = flat ? [label.at, centre + 3] : [centre, label.at]
-    const look = dataLabelLook(model, bar.series, bar.point, label.fill, 9, stacked)
+    const look = dataLabelLook(settings, label.fill, 9, stacked)
     markup += drawChartText(frame, x, y, { 'text-anchor': label.anchor, ...look }, text)
   }
 

@@ -42,12 +42,7 @@ export function renderChart(
   themeColors: ThemeColors | null,
   groupReflected: boolean,
 ): string | null {
-  let model: ChartModel | null
-  try {
-    model = getFrameChart(frame)
-  } catch {
-    return null
-  }
+  const model = getFrameChart(frame)
   if (!model) return null
   const flips = getShapeFlips(frame)
   const reflected = groupReflected !== (flips?.horizontal !== flips?.vertical)

@@ -5,17 +5,12 @@ import { formatChartNumber } from './number-format'
 /** The settings of one point's label: what a point sets wins over its series, and that over the chart. */
 export function resolveDataLabels(model: ChartModel, series: number, point: number) {
   const settings: Partial<DataLabelSettings> = {}
-  for (const level of labelLevels(model, series, point)) Object.assign(settings, level)
-  return settings
+  const own = model.series[series]
+  return Object.assign(settings, model.dataLabels, own?.dataLabels, own?.pointDataLabels?.[point])
 }
 
 /** What a point's label says; empty where it shows nothing. */
-export function dataLabelText(model: ChartModel, series: number, point: number, value: number): string {
-  const settings = resolveDataLabels(model, series, point)
-  return settings.text ?? joinLabelParts(model, series, point, value, settings)
-}
-
-export function joinLabelParts(
+export function dataLabelText(
   model: ChartModel,
   series: number,
   point: number,
@@ -23,6 +18,7 @@ export function joinLabelParts(
   settings: Partial<DataLabelSettings>,
   percent = '',
 ): string {
+  if (settings.text !== undefined) return settings.text
   const parts = [
     settings.showSeriesName && model.series[series]?.name,
     settings.showCategory && model.categories[point],
@@ -44,17 +40,10 @@ function formatLabelValue(value: number, code: string | undefined): string {
 
 /** How a point's label looks: the lowest level with a style gives all of it. */
 export function dataLabelLook(
-  model: ChartModel,
-  series: number,
-  point: number,
+  settings: Partial<DataLabelSettings>,
   fill: string,
   sizePt = 9,
   bold = false,
 ): Attributes {
-  return textLook(resolveDataLabels(model, series, point).textStyle, sizePt, fill, bold)
-}
-
-function labelLevels(model: ChartModel, series: number, point: number) {
-  const own = model.series[series]
-  return [model.dataLabels, own?.dataLabels, own?.pointDataLabels?.[point]]
+  return textLook(settings.textStyle, sizePt, fill, bold)
 }

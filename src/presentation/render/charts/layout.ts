@@ -71,13 +71,11 @@ function axisRoom(model: ChartModel, { w, h }: Rect) {
 }
 
 function valueLabelWidth(model: ChartModel): number {
-  if (model.valueAxisHidden || model.grouping === 'percentStacked') return 0
+  const { numberFormat, displayUnits } = model.valueAxis ?? {}
+  if (model.valueAxisHidden || model.grouping === 'percentStacked' || displayUnits) return 0
   const { min, max } = computeValueRange(model)
   const size = pointsToPx(model.valueAxisLabelStyle?.sizePt ?? 10)
-  const widths = [min, max].map(value =>
-    estimateWidth(formatChartNumber(value, model.valueAxis?.numberFormat), size),
-  )
-  return model.valueAxis?.displayUnits ? 0 : Math.max(...widths)
+  return Math.max(...[min, max].map(value => estimateWidth(formatChartNumber(value, numberFormat), size)))
 }
 
 /** How wide the category labels are, and how far down they reach when they are turned. */

@@ -137,10 +137,12 @@ function drawPointLabels(frame: ChartFrame, model: ChartModel, series: number, p
   let markup = ''
   for (const { index, top } of points) {
     const value = valueAt(model.series[series]!, index)
-    const text = value === null ? '' : dataLabelText(model, series, index, value)
+    if (value === null) continue
+    const settings = resolveDataLabels(model, series, index)
+    const text = dataLabelText(model, series, index, value, settings)
     if (!text) continue
-    const { dx, dy, anchor } = labelShift(resolveDataLabels(model, series, index).position)
-    const look = dataLabelLook(model, series, index, '#374151')
+    const { dx, dy, anchor } = labelShift(settings.position)
+    const look = dataLabelLook(settings, '#374151')
     markup += drawChartText(frame, top[0] + dx, top[1] + dy, { 'text-anchor': anchor, ...look }, text)
   }
   return markup

@@ -1,4 +1,4 @@
-import { dataLabelLook, joinLabelParts, resolveDataLabels } from './data-labels'
+import { dataLabelLook, dataLabelText, resolveDataLabels } from './data-labels'
 import {
   type Attributes,
   type ChartFrame,
@@ -89,7 +89,7 @@ function drawSliceLabel(
 ): string {
   const settings = resolveDataLabels(model, 0, index)
   const percent = `${((value / total) * 100).toFixed(0)}%`
-  const text = settings.text ?? joinLabelParts(model, 0, index, value, settings, percent)
+  const text = dataLabelText(model, 0, index, value, settings, percent)
   if (!text) return ''
   const outside = settings.position === 'outEnd'
   const inner = hole ? (radius + hole) / 2 : 0.6 * radius
@@ -98,7 +98,7 @@ function drawSliceLabel(
   const attributes = {
     'text-anchor': 'middle',
     'dominant-baseline': 'middle',
-    ...dataLabelLook(model, 0, index, outside ? '#374151' : '#FFFFFF', 10, true),
+    ...dataLabelLook(settings, outside ? '#374151' : '#FFFFFF', 10, true),
   }
   return drawChartText(frame, x, y, attributes, text)
 }

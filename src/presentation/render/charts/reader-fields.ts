@@ -8,7 +8,7 @@ import {
   qname,
   type XmlElement,
 } from '../../model/package/xml-tree'
-import { parseIntOrNull } from '../../model/values'
+import { isTrue, parseIntOrNull, withoutUndefined } from '../../model/values'
 import type { ChartTextStyle, PointList } from './model'
 
 type MaybeElement = XmlElement | null | undefined
@@ -65,7 +65,7 @@ export function flagOf(element: MaybeElement, childName: string): boolean | unde
   const child = chartChild(element, childName)
   if (!child) return undefined
   const value = getAttr(child, 'val')
-  return value === null || value === '1' || value === 'true'
+  return value === null || isTrue(value)
 }
 
 export function onlyTrue(value: boolean | undefined): true | undefined {
@@ -85,13 +85,8 @@ export function ownText(element: MaybeElement): string {
   return text.slice(0, longestText)
 }
 
-/** Drops the fields that are undefined, so that a record can be laid over another. */
-export function present<T extends object>(record: T): T {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T
-}
-
 export function presentOrAbsent<T extends object>(record: T): T | undefined {
-  const filled = present(record)
+  const filled = withoutUndefined(record)
   return Object.keys(filled).length ? filled : undefined
 }
 
@@ -141,7 +136,7 @@ function runStyle(element: XmlElement | null): ChartTextStyle | undefined {
   const size = integerFrom(1, attribute(element, 'sz'))
   const isOn = (name: string) => {
     const value = getAttr(element, name)
-    return value === null ? undefined : value === '1' || value === 'true'
+    return value === null ? undefined : isTrue(value)
   }
   return presentOrAbsent<ChartTextStyle>({
     font: attribute(findDmlChild(element, 'latin'), 'typeface') || undefined,

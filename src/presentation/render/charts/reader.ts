@@ -2,7 +2,8 @@ import type { ShapeHandle } from '../../model/deck/handles'
 import { Namespaces } from '../../model/package/namespaces'
 import { parseXmlCached } from '../../model/package/package'
 import { childElements, type XmlElement } from '../../model/package/xml-tree'
-import { getFrameChartPart } from '../../model/shape/pictures'
+import { getFrameChartPartName } from '../../model/shape/pictures'
+import { isTrue, withoutUndefined } from '../../model/values'
 import {
   type AxisScaling,
   blankModes,
@@ -39,7 +40,6 @@ import {
   onlyTrue,
   type PointCacheReader,
   pointCacheReader,
-  present,
   presentOrAbsent,
   richTextParagraphs,
   richTextStyle,
@@ -76,16 +76,15 @@ const kindByElement = new Map<string, ChartKind>([
 
 /** Whether a graphic frame names a chart, be it readable or not. */
 export function isChartFrame(shape: ShapeHandle): boolean {
-  return getFrameChartPart(shape.slide, shape) !== null
+  return getFrameChartPartName(shape) !== null
 }
 
 /** The chart of a graphic frame, or null where it has none that we can read. */
 export function getFrameChart(shape: ShapeHandle): ChartModel | null {
-  const reference = getFrameChartPart(shape.slide, shape)
-  const part = reference && shape.slide.package.getPart(reference.partName)
-  if (!part) return null
   try {
-    return readChartModel(parseXmlCached(part.data))
+    const partName = getFrameChartPartName(shape)
+    const part = partName === null ? null : shape.slide.package.getPart(partName)
+    return part && readChartModel(parseXmlCached(part.data))
   } catch {
     return null
   }
@@ -122,12 +121,11 @@ export function readChartModel(chartSpace: XmlElement): ChartModel | null {
   // A chart of one series is called after it, unless its author has deleted the title
   const automaticTitle = series.length === 1 && !flagOf(chart, 'autoTitleDeleted') && series[0]?.name
   const labels = chartChild(group, 'dLbls')
-  const isRounded = ['1', 'true'].includes(settingOf(chartSpace, 'roundedCorners') ?? '')
-  const angle = integer(settingOf(group, 'firstSliceAng')) ?? Number.NaN
-  const hole = integer(settingOf(group, 'holeSize')) ?? Number.NaN
-  const bubbleScale = integerFrom(0, settingOf(group, 'bubbleScale')) ?? Number.NaN
+  const angle = integer(settingOf(group, 'firstSliceAng'))
+  const hole = integer(settingOf(group, 'holeSize'))
+  const bubbleScale = integerFrom(0, settingOf(group, 'bubbleScale'))
 
-  return present<ChartModel>({
+  return withoutUndefined<ChartModel>({
     kind,
     categories: readCategories(groups, caches),
     series,
@@ -146,18 +144,18 @@ export function readChartModel(chartSpace: XmlElement): ChartModel | null {
     hiLowLines: onlyTrue(chartChild(group, 'hiLowLines') !== null),
     varyColors: flagOf(group, 'varyColors'),
     dispBlanksAs: oneOf(blankModes, settingOf(chart, 'dispBlanksAs')),
-    roundedCorners: onlyTrue(isRounded),
+    roundedCorners: onlyTrue(isTrue(settingOf(chartSpace, 'roundedCorners'))),
     legend: readLegend(chartChild(chart, 'legend')),
     plotAreaFill: fillColor(plotArea),
     plotAreaStrokeColor: lineColor(plotArea),
     chartAreaFill: isFillHidden(chartSpace) ? 'none' : fillColor(chartSpace),
     chartAreaStrokeColor: lineColor(chartSpace),
     plotAreaLayout: readPlotLayout(plotArea),
-    firstSliceAngleDeg: isRound && Number.isFinite(angle) ? ((angle % 360) + 360) % 360 : undefined,
-    holeSizePct: kind === 'doughnut' && Number.isFinite(hole) ? Math.min(90, Math.max(10, hole)) : undefined,
+    firstSliceAngleDeg: isRound && angle !== undefined ? ((angle % 360) + 360) % 360 : undefined,
+    holeSizePct: kind === 'doughnut' && hole !== undefined ? Math.min(90, Math.max(10, hole)) : undefined,
     scatterStyle: kind === 'scatter' ? oneOf(scatterStyles, settingOf(group, 'scatterStyle')) : undefined,
     radarStyle: kind === 'radar' ? oneOf(radarStyles, settingOf(group, 'radarStyle')) : undefined,
-    bubbleScale: kind === 'bubble' && Number.isFinite(bubbleScale) ? Math.min(300, bubbleScale) : undefined,
+    bubbleScale: kind === 'bubble' && bubbleScale !== undefined ? Math.min(300, bubbleScale) : undefined,
     bubbleSizeRepresents: kind === 'bubble' ? readBubbleMeaning(group) : undefined,
     categoryAxisScaling: isScatter && categoryAxis ? presentOrAbsent(readBounds(categoryAxis)) : undefined,
     ...(categoryAxis && readCategoryAxis(categoryAxis, caches)),
@@ -291,7 +289,7 @@ function readLegend(legend: XmlElement | null): LegendSettings | undefined {
   const hidden = chartChildren(legend, 'legendEntry')
     .filter(entry => flagOf(entry, 'delete'))
     .flatMap(entry => integerFrom(0, settingOf(entry, 'idx')) ?? [])
-  return present<LegendSettings>({
+  return withoutUndefined<LegendSettings>({
     position: oneOf(legendPositions, settingOf(legend, 'legendPos')) ?? 'r',
     overlay: onlyTrue(flagOf(legend, 'overlay')),
     textStyle: richTextStyle(chartChild(legend, 'txPr')),
@@ -307,5 +305,11 @@ function readPlotLayout(plotArea: XmlElement): LayoutBox | undefined {
   if ((settingOf(layout, 'hMode') ?? 'factor') !== 'factor') return undefined
   const [x, y, w, h] = ['x', 'y', 'w', 'h'].map(name => decimal(settingOf(layout, name)))
   if (x === undefined || y === undefined || w === undefined || h === undefined) return undefined
-  return present<LayoutBox>({ x, y, w, h, target: oneOf(layoutTargets, settingOf(layout, 'layoutTarget')) })
+  return withoutUndefined<LayoutBox>({
+    x,
+    y,
+    w,
+    h,
+    target: oneOf(layoutTargets, settingOf(layout, 'layoutTarget')),
+  })
 }

@@ -1,4 +1,5 @@
 import { findDmlChild, type XmlElement } from '../../model/package/xml-tree'
+import { withoutUndefined } from '../../model/values'
 import {
   type ChartKind,
   type ChartSeries,
@@ -25,7 +26,6 @@ import {
   onlyTrue,
   ownText,
   type PointCacheReader,
-  present,
   richTextParagraphs,
   richTextStyle,
   settingOf,
@@ -54,7 +54,7 @@ export function readSeries(element: XmlElement, context: SeriesContext): ChartSe
   const marker = chartChild(element, 'marker')
   const labels = chartChild(element, 'dLbls')
   const ownLabels = labels && hasLabelSettings(labels) ? readDataLabels(labels) : undefined
-  return present<ChartSeries>({
+  return withoutUndefined<ChartSeries>({
     name: caches.readTexts(chartChild(element, 'tx'))?.[0] ?? '',
     values,
     chartKind: kind === context.chartKind ? undefined : oneOf(['column', 'bar', 'line', 'area'], kind),
@@ -110,7 +110,7 @@ function readPointStyles(element: XmlElement, kind: ChartKind, count: number) {
 }
 
 export function readDataLabels(element: XmlElement, inherited?: DataLabelSettings): DataLabelSettings {
-  return present<DataLabelSettings>({
+  return withoutUndefined<DataLabelSettings>({
     showValue: flagOf(element, 'showVal') ?? inherited?.showValue ?? false,
     showCategory: flagOf(element, 'showCatName') ?? inherited?.showCategory ?? false,
     showSeriesName: flagOf(element, 'showSerName') ?? inherited?.showSeriesName ?? false,
@@ -153,7 +153,7 @@ function readTrendline(element: XmlElement | null): TrendlineSettings | undefine
   if (!element) return undefined
   const type = oneOf(trendlineTypes, settingOf(element, 'trendlineType')) ?? 'linear'
   const positive = (value: number | undefined) => (value !== undefined && value > 0 ? value : undefined)
-  return present<TrendlineSettings>({
+  return withoutUndefined<TrendlineSettings>({
     name: ownText(chartChild(element, 'name')) || undefined,
     type,
     period: type === 'movingAvg' ? integerFrom(1, settingOf(element, 'period')) : undefined,

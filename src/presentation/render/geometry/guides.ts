@@ -5,7 +5,8 @@ export class GeometryError extends Error {
   override name = 'GeometryError'
 }
 
-const fullTurn = 21_600_000
+/** In 60000ths of a degree. */
+export const fullTurn = 21_600_000
 const numberPattern = /^-?\d+(\.\d+)?$/
 
 /** The names that every formula may use for a box of this size. */

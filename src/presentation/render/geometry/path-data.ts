@@ -1,5 +1,5 @@
 import { attr, emuPerPx, emuToPx } from '../svg-output'
-import { angleToRadians } from './guides'
+import { angleToRadians, fullTurn } from './guides'
 import type { Geometry, GeometryPath, PathFillMode, Point } from './records'
 
 /** One cubic piece of an arc. It begins where the one before it ends. */
@@ -11,8 +11,6 @@ interface BezierSegment {
   ex: number
   ey: number
 }
-
-const fullTurn = 21_600_000
 
 /** Shaded faces, of a cube or a can, are the shape's fill under a veil of black or white. */
 const fillModeOverlays: Partial<Record<PathFillMode, string>> = {

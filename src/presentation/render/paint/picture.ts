@@ -1,4 +1,5 @@
 import type { ShapeHandle } from '../../model/deck/handles'
+import type { DetectedFormat } from '../../model/package/image-headers'
 import {
   getPictureAlpha,
   getPictureBiLevel,
@@ -20,15 +21,7 @@ import { findCustomGeometry, readCustomGeometry } from '../geometry/custom-geome
 import { pathToSvgData } from '../geometry/path-data'
 import { getPresetGeometryForBox } from '../geometry/preset-geometry'
 import { nextDefId } from '../render-state'
-import {
-  attr,
-  emuToPx,
-  type ImageFormat,
-  imageDataUri,
-  imageMimeByFormat,
-  type Rect,
-  rectAttributes,
-} from '../svg-output'
+import { attr, emuToPx, imageDataUri, imageMimeByFormat, type Rect, rectAttributes } from '../svg-output'
 import { convertEmfToSvg } from './emf'
 import { stretchedImageBox } from './image-stretch'
 import { buildImageTilePaint } from './image-tile'
@@ -45,7 +38,7 @@ interface PictureInput {
   /** The shape's finished text, in a group with the transform of its own, so that no flip mirrors it. */
   text: string
   bytes: Uint8Array | null
-  format: ImageFormat | null
+  format: DetectedFormat | null
   paint: ShapePaint
 }
 

@@ -1,3 +1,4 @@
+import { linkAttributes } from '../links'
 import { attr, escapeSvgText, formatCoord, type Rect } from '../svg-output'
 import { emitDecorationLines, emitHighlightRects } from './decorations'
 import {
@@ -174,11 +175,6 @@ function linkedTspan(segment: LineSegment, position: LinePosition): string {
   if (!href) return tspan
   const title = hrefTip === undefined ? '' : `<title>${escapeSvgText(hrefTip)}</title>`
   return `<a${linkAttributes(href)}>${title}${tspan}</a>`
-}
-
-/** A jump inside the deck stays on the page; everything else opens beside it. */
-export function linkAttributes(href: string): string {
-  return attr('href', href) + (href.startsWith('#') ? '' : ' target="_blank" rel="noopener noreferrer"')
 }
 
 /** Only the text with a paint of its own, the rest just holds its place. */

@@ -11,8 +11,16 @@ export interface RectFractions {
 
 export const noInsets: RectFractions = { left: 0, top: 0, right: 0, bottom: 0 }
 
-export type TileAlignment = 'tl' | 't' | 'tr' | 'l' | 'ctr' | 'r' | 'bl' | 'b' | 'br'
-export type TileFlip = 'x' | 'y' | 'xy' | 'none'
+export const tileAlignments = ['tl', 't', 'tr', 'l', 'ctr', 'r', 'bl', 'b', 'br'] as const
+const tileFlips = ['x', 'y', 'xy', 'none'] as const
+
+export type TileAlignment = (typeof tileAlignments)[number]
+export type TileFlip = (typeof tileFlips)[number]
+
+/** Drops the fields that are undefined, so that the record can be laid over another. */
+export function withoutUndefined<T extends object>(record: T): T {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T
+}
 
 /** The whole number at the start of a text; what follows it is ignored. */
 export function parseIntOrNull(text: string | null | undefined): number | null {
@@ -55,9 +63,7 @@ export function readPercentAttr<T>(element: XmlElement | null, name: string, fal
   return parsePercent(getAttr(element, name), fallback)
 }
 
-export function readRectFractions(element: XmlElement): RectFractions
-export function readRectFractions(element: XmlElement | null | undefined): RectFractions | undefined
-export function readRectFractions(element: XmlElement | null | undefined): RectFractions | undefined {
+export function readRectFractions(element: XmlElement | null): RectFractions | undefined {
   if (!element) return undefined
   const side = (name: string) => {
     const text = (getAttr(element, name) ?? '').trim()
@@ -84,9 +90,6 @@ export function readTileOffset(tile: XmlElement, name: string): number {
   )
   return match ? Math.round(Number(match[1]) * emuPerUnit.get(match[2] ?? '')!) : 0
 }
-
-const tileAlignments = ['t', 'tr', 'l', 'ctr', 'r', 'bl', 'b', 'br'] as const
-const tileFlips = ['x', 'y', 'xy'] as const
 
 export function readTileAlignment(text: string | null): TileAlignment {
   return tileAlignments.find(name => name === text?.trim()) ?? 'tl'

@@ -40,16 +40,9 @@ export interface ThemeColors {
   followedHyperlink: string
 }
 
-/** A transform as records keep it; read leniently. */
 export interface ColorTransform {
   kind: string
   value?: number
-}
-
-/** A transform as it is applied; read strictly. */
-interface TransformStep {
-  kind: string
-  val?: number
 }
 
 export const schemeSlotFields: ReadonlyMap<string, keyof ThemeColors> = new Map<string, keyof ThemeColors>([
@@ -133,6 +126,13 @@ function baseColor(
   }
 }
 
+const colorNames = ['srgbClr', 'scrgbClr', 'hslClr', 'schemeClr', 'sysClr', 'prstClr']
+
+/** The children that are colours. */
+export function findColors(element: XmlElement): XmlElement[] {
+  return dmlChildren(element).filter(child => colorNames.includes(child.name.localName))
+}
+
 const hexText = (value: string | null) => (value ? `#${value.toUpperCase()}` : null)
 
 /** `resolveColor` of the first child that is a colour; tables do not know `a:scrgbClr` and `a:hslClr`. */
@@ -146,14 +146,12 @@ export function resolveFirstColor(
   return resolveColor(color, theme, colorMap)
 }
 
-/** The transforms of a colour element as `applyColorTransforms` takes them. */
-function readTransformChain(element: XmlElement): TransformStep[] {
-  return readTransforms(element, (kind, text) =>
-    isAngle(kind) ? parseAngle(text) : parseFraction(text),
-  ).map(({ kind, value }) => (value === undefined ? { kind } : { kind, val: value }))
+/** The transforms of a colour element as they are applied; read strictly. */
+function readTransformChain(element: XmlElement): ColorTransform[] {
+  return readTransforms(element, (kind, text) => (isAngle(kind) ? parseAngle(text) : parseFraction(text)))
 }
 
-/** The transforms of a colour element as gradient stops and text fills keep them. */
+/** The transforms of a colour element as records keep them; read leniently. */
 export function readColorTransforms(element: XmlElement): ColorTransform[] {
   return readTransforms(element, (kind, text) => {
     const divisor = isAngle(kind) ? 60000 : text.trim().endsWith('%') ? 100 : 100000
@@ -177,12 +175,12 @@ function readTransforms(element: XmlElement, read: (kind: string, text: string) 
   return transforms
 }
 
-function applyColorTransforms(color: string, steps: TransformStep[]): string {
+function applyColorTransforms(color: string, steps: ColorTransform[]): string {
   if (!steps.length || !/^#?[\da-f]{6}$/i.test(color)) return color
   return rgbToHex(...steps.reduce(applyStep, hexToRgb(color)))
 }
 
-function applyStep(rgb: Triple, { kind, val = 0 }: TransformStep): Triple {
+function applyStep(rgb: Triple, { kind, value: val = 0 }: ColorTransform): Triple {
   switch (kind) {
     case 'tint':
       return mapLinear(rgb, channel => channel * val + 1 - val)
@@ -237,10 +235,10 @@ function applyStep(rgb: Triple, { kind, val = 0 }: TransformStep): Triple {
 export function readColorAlpha(element: XmlElement | null | undefined): number | null {
   if (element?.name.namespaceURI !== Namespaces.dml) return null
   let alpha: number | null = null
-  for (const { kind, val = 0 } of readTransformChain(element)) {
-    if (kind === 'alpha') alpha = val
-    else if (kind === 'alphaMod') alpha = (alpha ?? 1) * val
-    else if (kind === 'alphaOff') alpha = (alpha ?? 1) + val
+  for (const { kind, value = 0 } of readTransformChain(element)) {
+    if (kind === 'alpha') alpha = value
+    else if (kind === 'alphaMod') alpha = (alpha ?? 1) * value
+    else if (kind === 'alphaOff') alpha = (alpha ?? 1) + value
   }
   return alpha === null ? null : Math.min(1, Math.max(0, alpha))
 }

@@ -87,10 +87,6 @@ function rootOf(deck: Package, partName: string | null): XmlElement | null {
   return part && parseXmlCached(part.data)
 }
 
-function readMasterColorMap(master: XmlElement | null): ColorMap | null {
-  return readMapAttributes(findPmlChild(master, 'clrMap'))
-}
-
 function readOverride(root: XmlElement | null): ColorMap | null {
   return readMapAttributes(findDmlChild(findPmlChild(root, 'clrMapOvr'), 'overrideClrMapping'))
 }
@@ -109,7 +105,7 @@ function readColorMap(handle: SlideHandle | LayoutHandle): ColorMap {
   if (override) return new Map([...defaultColorMap, ...override])
   return new Map([
     ...defaultColorMap,
-    ...(readMasterColorMap(getMasterRoot(handle)) ?? []),
+    ...(readMapAttributes(findPmlChild(getMasterRoot(handle), 'clrMap')) ?? []),
     ...(readOverride(rootOf(handle.package, getLayoutPartName(handle))) ?? []),
   ])
 }

@@ -1,8 +1,15 @@
-import { type ColorMap, type ColorRef, readColorAlpha, resolveColor, type ThemeColors } from '../color/colors'
+import {
+  type ColorMap,
+  type ColorRef,
+  findColors,
+  readColorAlpha,
+  resolveColor,
+  type ThemeColors,
+} from '../color/colors'
 import { getThemeContext } from '../color/theme'
 import type { ShapeHandle } from '../deck/handles'
 import { dmlChildren, findDmlChild, findPmlChild, getAttr, type XmlElement } from '../package/xml-tree'
-import { parseAngle, parseFraction, parseIntOrNull, type TileAlignment } from '../values'
+import { parseAngle, parseFraction, parseIntOrNull, type TileAlignment, tileAlignments } from '../values'
 import { inheritedPlaceholders } from './inherited-placeholders'
 import { getStyleEffectRef } from './style-matrix'
 
@@ -134,14 +141,12 @@ export function readEffectList(
   })
 }
 
-const colorNames = ['srgbClr', 'scrgbClr', 'hslClr', 'schemeClr', 'sysClr', 'prstClr']
-
 function readEffectColor(
   effect: XmlElement,
   theme: ThemeColors | null,
   colorMap: ColorMap | null,
 ): EffectColor {
-  const element = dmlChildren(effect).find(child => colorNames.includes(child.name.localName))
+  const [element] = findColors(effect)
   const opacity = readColorAlpha(element)
   return { color: resolveColor(element, theme, colorMap) ?? '', ...(opacity !== null && { opacity }) }
 }
@@ -177,11 +182,9 @@ function readNumbers<Field extends string>(
   return fields
 }
 
-const alignments: TileAlignment[] = ['tl', 't', 'tr', 'l', 'ctr', 'r', 'bl', 'b', 'br']
-
 function readAlignment(effect: XmlElement, standard?: TileAlignment): TileAlignment | undefined {
   const text = getAttr(effect, 'algn') ?? standard
-  return alignments.find(name => name === text)
+  return tileAlignments.find(name => name === text)
 }
 
 function turnsWithShape(effect: XmlElement): boolean | undefined {

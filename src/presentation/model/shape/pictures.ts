@@ -1,6 +1,6 @@
-import { resolveColor } from '../color/colors'
+import { findColors, resolveColor } from '../color/colors'
 import { getThemeContext, type ThemeContext } from '../color/theme'
-import type { ShapeHandle, SlideHandle } from '../deck/handles'
+import type { ShapeHandle } from '../deck/handles'
 import {
   type DetectedFormat,
   detectImageFormat,
@@ -11,7 +11,6 @@ import { Namespaces } from '../package/namespaces'
 import { relatedPart } from '../package/package'
 import { resolveRelationshipTarget } from '../package/part-names'
 import {
-  dmlChildren,
   findChild,
   findDmlChild,
   findPmlChild,
@@ -196,8 +195,6 @@ export function getPictureBiLevel(shape: ShapeHandle): number | null {
   return threshold === null ? null : threshold * 100
 }
 
-const duotoneColors = ['srgbClr', 'scrgbClr', 'hslClr', 'schemeClr', 'sysClr', 'prstClr']
-
 export function getPictureDuotone(shape: ShapeHandle): DuotoneColors | null {
   return readDuotone(getPictureBlip(shape), getThemeContext(shape.slide))
 }
@@ -208,21 +205,18 @@ export function readDuotone(
 ): DuotoneColors | null {
   const duotone = findDmlChild(blip, 'duotone')
   if (!duotone) return null
-  const [first, second] = dmlChildren(duotone).filter(color => duotoneColors.includes(color.name.localName))
+  const [first, second] = findColors(duotone)
   return {
     firstColor: resolveColor(first, theme, colorMap),
     secondColor: resolveColor(second, theme, colorMap),
   }
 }
 
-/** The chart that a graphic frame names; null for every other shape. */
-export function getFrameChartPart(
-  slide: SlideHandle,
-  shape: ShapeHandle,
-): { partName: string; rId: string } | null {
-  if (shape.snapshot.kind !== 'graphicFrame') return null
-  const chart = findChild(findGraphicData(shape.element), qname('c', 'chart', Namespaces.chart))
+/** The part of the chart that a graphic frame names; null for every other shape. */
+export function getFrameChartPartName({ slide, element, snapshot }: ShapeHandle): string | null {
+  if (snapshot.kind !== 'graphicFrame') return null
+  const chart = findChild(findGraphicData(element), qname('c', 'chart', Namespaces.chart))
   const rId = getRelAttr(chart, 'id')
   const found = slide.package.getRels(slide.partName)?.items.find(item => item.id === rId)
-  return found ? { partName: resolveRelationshipTarget(slide.partName, found.target), rId: found.id } : null
+  return found ? resolveRelationshipTarget(slide.partName, found.target) : null
 }

@@ -1,7 +1,7 @@
 import { type ColorTransform, readColorTransforms } from '../color/colors'
 import type { ShapeHandle } from '../deck/handles'
 import { dmlChildren, findDmlChild, findPmlChild, getAttr, type XmlElement } from '../package/xml-tree'
-import { parseIntOrNull } from '../values'
+import { parseIntOrNull, withoutUndefined } from '../values'
 import {
   bevelPresets,
   cameraPresets,
@@ -60,7 +60,7 @@ export function readShape3d(element: XmlElement | null): Shape3d | null {
   if (!sceneElement && !solid) return null
   const extrusion = readColor(findDmlChild(solid, 'extrusionClr'))
   const contour = readColor(findDmlChild(solid, 'contourClr'))
-  return withoutGaps({
+  return withoutUndefined({
     scene: readScene3d(sceneElement),
     bevelTop: readBevel(findDmlChild(solid, 'bevelT')),
     bevelBottom: readBevel(findDmlChild(solid, 'bevelB')),
@@ -83,11 +83,11 @@ function readScene3d(scene: XmlElement | null): Scene3d | undefined {
   const type = known(lightRigTypes, light, 'rig')
   const direction = known(lightRigDirections, light, 'dir')
   if (!camera || !type || !direction) return undefined
-  return withoutGaps({
+  return withoutUndefined({
     camera,
     cameraRotation: readRotation(cameraElement),
     fieldOfViewDeg: angle(cameraElement, 'fov'),
-    lightRig: withoutGaps({ type, direction, rotation: readRotation(light) }),
+    lightRig: withoutUndefined({ type, direction, rotation: readRotation(light) }),
   })
 }
 
@@ -100,7 +100,7 @@ function readRotation(element: XmlElement | null): Rotation3d | undefined {
 
 function readBevel(bevel: XmlElement | null): Bevel | undefined {
   if (!bevel) return undefined
-  return withoutGaps({
+  return withoutUndefined({
     preset: known(bevelPresets, bevel, 'prst'),
     widthEmu: length(bevel, 'w'),
     heightEmu: length(bevel, 'h'),
@@ -130,8 +130,4 @@ function angle(element: XmlElement | null, name: string): number | undefined {
 function known(words: ReadonlySet<string>, element: XmlElement | null, name: string): string | undefined {
   const text = getAttr(element, name)
   return text !== null && words.has(text) ? text : undefined
-}
-
-function withoutGaps<T extends object>(record: T): T {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T
 }

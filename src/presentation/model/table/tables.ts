@@ -1,6 +1,7 @@
 import type { CellHandle, ShapeHandle } from '../deck/handles'
 import { elementText, findDmlChild, findDmlChildren, getAttr, type XmlElement } from '../package/xml-tree'
 import { readShape3d, type Shape3d } from '../shape/shape-3d'
+import { findGraphicData } from '../shape/shapes'
 import {
   readAnchor,
   readVerticalText,
@@ -26,7 +27,7 @@ interface TableGrid {
 /** The `a:tbl` of a graphic frame, or null. */
 export function getTableElement({ element, snapshot }: ShapeHandle): XmlElement | null {
   if (snapshot.kind !== 'graphicFrame') return null
-  return findDmlChild(findDmlChild(findDmlChild(element, 'graphic'), 'graphicData'), 'tbl')
+  return findDmlChild(findGraphicData(element), 'tbl')
 }
 
 function requireTable(frame: ShapeHandle, operation: string): XmlElement {
@@ -104,6 +105,5 @@ export function getCellMargins(cell: CellHandle): TextInsets {
 }
 
 export function getCellText3d(cell: CellHandle): Shape3d | null {
-  const properties = findDmlChild(findDmlChild(cell.element, 'txBody'), 'bodyPr')
-  return properties && readShape3d(properties)
+  return readShape3d(findDmlChild(findDmlChild(cell.element, 'txBody'), 'bodyPr'))
 }

@@ -6,7 +6,7 @@ import {
   getAttr,
   type XmlElement,
 } from '../package/xml-tree'
-import { isTrue, parseIntOrNull, parsePercent, readPercentAttr } from '../values'
+import { isTrue, parseIntOrNull, parsePercent, readPercentAttr, withoutUndefined } from '../values'
 
 /** Part of the font size (1 = single) or points. */
 export interface TextSpacing {
@@ -125,7 +125,7 @@ export function readParagraphProperties(element: XmlElement): StatedParagraphPro
 }
 
 /** The spacing in the child of that name, or null. */
-function readSpacing(element: XmlElement | null, name: 'lnSpc' | 'spcBef' | 'spcAft'): TextSpacing | null {
+function readSpacing(element: XmlElement, name: 'lnSpc' | 'spcBef' | 'spcAft'): TextSpacing | null {
   const spacing = findDmlChild(element, name)
   const percent = findDmlChild(spacing, 'spcPct')
   const value = percent ? readPercentAttr(percent, 'val', null) : readPoints(findDmlChild(spacing, 'spcPts'))
@@ -154,10 +154,9 @@ function readBullet(child: XmlElement): Bullet | null {
 
 /** Colour, size and font of the bullet, as far as the element states them. */
 export function readBulletDetail(
-  element: XmlElement | null,
+  element: XmlElement,
   resolve: (color: XmlElement) => string | null,
 ): Partial<BulletDetail> {
-  if (!element) return {}
   const detail: Partial<BulletDetail> = {}
 
   const color = findDmlChild(element, 'buClr')
@@ -194,9 +193,4 @@ function readTabStops(list: XmlElement): TabStop[] {
 function readPoints(element: XmlElement | null): number | null {
   const value = parseIntOrNull(getAttr(element, 'val'))
   return value === null ? null : value / 100
-}
-
-/** Only fields that are set may be there: inheritance asks whether a record has them. */
-function withoutUndefined<T extends object>(record: T): T {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T
 }

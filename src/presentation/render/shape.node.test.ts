@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'vitest'
-import { openTestSlide, type TestDeck, testShape } from '../test-deck'
+import { openTestSlide, type TestDeck, type TestSheet, testShape } from '../test-deck'
 import { renderSlideToSvg } from './slide'
 
 /** The slide's own shapes as markup, with the numbers of ids left out. */
-function draw(shapes: string, rest: Omit<TestDeck, 'slides'> = {}): string {
+function draw(shapes: TestSheet, rest: Omit<TestDeck, 'slides'> = {}): string {
   const { presentation, slide } = openTestSlide(shapes, rest)
   const svg = renderSlideToSvg(presentation, slide, { textLayout: 'svg' })
   return svg
@@ -79,6 +79,20 @@ test('text is neither mirrored nor stretched by its shape and the groups around 
   assert.match(onItsSide, /<rect x="40.00" y="0.00" width="40.00" height="40.00"/)
   const twice = draw(group('flipH="1"', group('flipH="1"', testShape({ text: 'In' }))))
   assert.doesNotMatch(twice, /<g transform="translate\(96.00 0\) scale\(-1 1\)">/)
+})
+
+test('an image fills the outline that its shape brings along, also where a group shows it larger', () => {
+  const corner = (x: number, y: number) => `<a:lnTo><a:pt x="${x}" y="${y}"/></a:lnTo>`
+  const path = `<a:moveTo><a:pt x="0" y="0"/></a:moveTo>${corner(952500, 0)}${corner(0, 952500)}<a:close/>`
+  const properties = `<a:custGeom><a:pathLst><a:path>${path}</a:path></a:pathLst></a:custGeom>
+    <a:blipFill><a:blip r:embed="rId9"/></a:blipFill>`
+  const shapes = group('', testShape({ box: [0, 0, 100, 100], properties }), 2)
+  const image = '/ppt/media/1.gif'
+  const svg = draw(
+    { shapes, rels: { rId9: ['image', image] } },
+    { parts: { [image]: ['image/gif', 'GIF89a'] } },
+  )
+  assert.match(svg, /<clipPath id="ID"><path d="M0.00,0.00 L200.00,0.00 L0.00,200.00 Z"/)
 })
 
 test('what cannot be drawn is a marked box', () => {

@@ -13,7 +13,7 @@ import {
   getPicturePartName,
   isPictureGrayscale,
 } from '../../model/shape/pictures'
-import { getAdjustValues, getPresetGeometry } from '../../model/shape/shapes'
+import { getAdjustValues, getPresetGeometry, getTransformEffective } from '../../model/shape/shapes'
 import { noInsets } from '../../model/values'
 import { encodeUtf8 } from '../../platform'
 import { fallbackBox } from '../fallback-box'
@@ -127,8 +127,10 @@ function pictureUri({ shape, bytes, format }: PictureInput): string | null {
 function pictureOutline(shape: ShapeHandle, box: Rect): { shape: string; isSpecial: boolean } {
   const preset = getPresetGeometry(shape)
   const custom = preset === null ? findCustomGeometry(shape) : null
+  // It counts in the shape's own size, also where a group shows the shape larger
+  const own = getTransformEffective(shape) ?? box
   const geometry = custom
-    ? readCustomGeometry(custom, box.w, box.h)
+    ? readCustomGeometry(custom, own.w, own.h)
     : preset && preset !== 'rect'
       ? getPresetGeometryForBox(
           preset,

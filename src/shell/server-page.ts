@@ -8,7 +8,7 @@ import { hooks } from './hooks'
 import { bridgeSettings } from './host'
 import { store } from './store'
 import { clearCache } from './sync/cache'
-import { recordsChanged } from './sync/records'
+import { closeSession } from './sync/sessions'
 import { byteSize } from './text'
 import { api } from './transport'
 
@@ -27,7 +27,6 @@ type Check =
   | { state: 'failed'; message: string }
 
 let serverCheck = 0
-let check: Check = { state: 'checking' }
 
 /** The page of the one server that this page is paired with. */
 export async function serverSettings(): Promise<void> {
@@ -44,10 +43,8 @@ export async function serverSettings(): Promise<void> {
 export async function checkServer(): Promise<void> {
   const number = ++serverCheck
   const started = performance.now()
-  const show = (next: Check) => {
-    if (number !== serverCheck || store.appView !== 'server') return
-    check = next
-    renderServerPage()
+  const show = (check: Check) => {
+    if (number === serverCheck && store.appView === 'server') renderServerPage(check)
   }
   show({ state: 'checking' })
   try {
@@ -59,7 +56,7 @@ export async function checkServer(): Promise<void> {
   }
 }
 
-function renderServerPage(): void {
+function renderServerPage(check: Check): void {
   const address = globalThis.Native ? (bridgeSettings().server ?? '') : location.origin
   const checking = check.state === 'checking'
   render(
@@ -107,13 +104,7 @@ function unpair(): void {
   store.paired = false
   for (const map of [store.outboxes, store.drafts, store.questionDrafts, store.elicitationDrafts]) map.clear()
   store.responding.clear()
-  store.selecting++
-  store.current = null
-  store.records = new Map()
-  store.requests = []
-  recordsChanged()
-  hooks.renderMessages?.()
-  hooks.renderHeader?.()
+  closeSession()
   hooks.renderApprovals?.()
   closeModal()
   hooks.pairing?.()

@@ -11,7 +11,7 @@ import { outbox, pendingOutboxes, readOutbox } from './sync/outbox'
 import { orphanPoll, poll, startLoops } from './sync/poll'
 import { restoreConversationReads } from './sync/read-marks'
 import { recordsChanged } from './sync/records'
-import { refreshSessions, selectSession } from './sync/sessions'
+import { closeSession, refreshSessions, selectSession } from './sync/sessions'
 import type { RequestError } from './transport'
 import type { NativeRecent, NavigationCache, ServerNavigationHandoff, View } from './types'
 
@@ -107,7 +107,7 @@ async function openTarget(target: string, recovers: boolean, listed: boolean): P
   if (target) toast('此会话不存在或已不可用，请刷新会话列表')
 }
 
-/** Shows the view that the user has left last. Whoever opens one meanwhile keeps it. */
+/** Shows the view that the user has left last. */
 function openStoredView(view: View): void {
   if (view === 'settings' && hooks.appSettings) hooks.appSettings()
   else if (view === 'server') openServerPage()
@@ -139,7 +139,6 @@ function navigationFailed(error: unknown): void {
   connection(retryable ? '连接暂时中断，正在自动重连…' : userErrorMessage(errorText(error)))
   drawLists()
   if (!retryable || globalThis.VantleShare) return
-  clearTimeout(retryTimer)
   retryTimer = setTimeout(() => {
     if (store.paired && isAppForeground()) void initialize()
   }, retryDelay)
@@ -181,18 +180,12 @@ function resumeSharedChat(): Promise<void> | undefined {
 function stopSharedChat(): void {
   if (!globalThis.VantleShare) return
   store.paired = false
-  store.selecting++
-  store.current = null
-  store.records = new Map()
   store.outboxes.clear()
-  store.requests = []
   store.attachments = []
   store.messageQueue = []
-  recordsChanged()
   $<HTMLTextAreaElement>('input').value = ''
+  closeSession()
   closeModal()
-  hooks.renderMessages?.()
-  hooks.renderHeader?.()
 }
 
 /** Starts the page, after all rooms have opened their doors. */

@@ -154,10 +154,7 @@ export function initViews(): void {
   on('close-sidebar', () => showSidebar(false))
   on('shade', () => showSidebar(false))
   on('project-files', () => hooks.openProjectFiles?.())
-  on('nav-home', () => {
-    hideKeyboard()
-    setView('home')
-  })
+  on('nav-home', () => setView('home'))
   on('nav-server', openServerPage)
   on('home-server', openServerPage)
   on('home-menu', () => showSidebar(true))

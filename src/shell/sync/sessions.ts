@@ -4,7 +4,7 @@ import { connection, toast } from '../frame/notices'
 import { setView, showSidebar } from '../frame/views'
 import { hooks } from '../hooks'
 import { profileKey, readText, writePreference } from '../host'
-import { store } from '../store'
+import { isClaude, store } from '../store'
 import { api } from '../transport'
 import type { ConversationSnapshot, ProjectRecord, SessionGoal, SessionState } from '../types'
 import { cached, purgeSideChatCaches } from './cache'
@@ -12,13 +12,14 @@ import { emptyTimeline, fetchHistory, leaveConversation, restoreSnapshot, saveHi
 import { markTimelineOutbox, outbox, readOutbox, reconcileOutbox } from './outbox'
 import { orphanPoll } from './poll'
 import { acknowledgeOpenedCompletion } from './read-marks'
+import { recordsChanged } from './records'
 import { historyVersion, knownHistoryVersion, rememberHistoryVersion } from './revision'
 
 const missing = '此会话不存在或已不可用，请刷新会话列表'
 
 /** A side chat of Codex ends by itself: the host then no longer lists it. */
 export function codexSideChat(session: SessionState): boolean {
-  return session.side_chat === true && session.agent !== 'claude'
+  return session.side_chat === true && !isClaude(session)
 }
 
 let refreshNumber = 0
@@ -142,6 +143,17 @@ export async function selectSession(id: string): Promise<void> {
   if (store.selecting === generation && store.appView === 'chat') await hooks.restoreSessionWorkView?.()
 }
 
+/** Leaves the chat without a session, when the page loses its right to it. */
+export function closeSession(): void {
+  store.selecting++
+  store.current = null
+  store.records = new Map()
+  store.requests = []
+  recordsChanged()
+  hooks.renderMessages?.()
+  hooks.renderHeader?.()
+}
+
 function saveDraft(): void {
   if (!store.current) return
   const { attachments, goalInput } = store
@@ -163,7 +175,7 @@ async function readGoal(sid: string, generation: number): Promise<void> {
       {},
     )
     if (store.selecting !== generation || store.timelineEpoch !== timelineEpoch) return
-    if (store.current?.agent === 'claude') store.claudeGoalSupport.set(sid, reply.supported === true)
+    if (isClaude()) store.claudeGoalSupport.set(sid, reply.supported === true)
     if (store.goal === goal) {
       store.goal = reply.goal ?? null
       saveHistory()

@@ -1,3 +1,4 @@
+import { render } from 'lit-html'
 import { $ } from '../shell/frame/elements'
 
 /** A rectangle in pixels of the window. */
@@ -30,6 +31,13 @@ export function positionConversationMenu(menu: HTMLElement, anchor: Box, bounds:
 
 function wholeWindow(): Box {
   return { top: 0, bottom: innerHeight, left: 0, right: innerWidth }
+}
+
+/** A part of a menu that is put together once, and not drawn again. */
+export function drawn(template: unknown): DocumentFragment {
+  const fragment = document.createDocumentFragment()
+  render(template, fragment)
+  return fragment
 }
 
 /** The buttons under a message, once more in a menu. For a selection those that concern the whole message. */

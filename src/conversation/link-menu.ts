@@ -1,4 +1,3 @@
-import { render } from 'lit-html'
 import { $ } from '../shell/frame/elements'
 import { startHold } from '../shell/frame/hold'
 import { toast } from '../shell/frame/notices'
@@ -8,6 +7,7 @@ import { activeServerProfile } from '../shell/host'
 import { copyText } from '../shell/text'
 import {
   appendConversationActions,
+  drawn,
   type FloatingMenu,
   openFloatingMenu,
   positionConversationMenu,
@@ -65,11 +65,7 @@ export function showLinkCopyMenu(link: HTMLAnchorElement): void {
     dismiss()
     action()
   }
-  const add = (button: unknown) => {
-    const part = document.createDocumentFragment()
-    render(button, part)
-    element.append(part)
-  }
+  const add = (button: unknown) => element.append(drawn(button))
   add(iconButton({ icon: 'link', title: '复制链接', click: then(() => void copyText(href)) }))
   if (!globalThis.VantleShare && globalThis.Native?.portForward && forwardServiceUrl(href)) {
     const forward = then(() => hooks.showCustomServiceForward?.(href, activeServerProfile))

@@ -1,4 +1,4 @@
-import { html, render } from 'lit-html'
+import { html } from 'lit-html'
 import { $ } from '../shell/frame/elements'
 import { iconButton } from '../shell/frame/parts'
 import {
@@ -12,7 +12,7 @@ import { provide } from '../shell/hooks'
 import { hideKeyboard } from '../shell/host'
 import { store } from '../shell/store'
 import { copyText } from '../shell/text'
-import { appendConversationActions, positionConversationMenu } from './floating-menu'
+import { appendConversationActions, drawn, positionConversationMenu } from './floating-menu'
 import { dismissLinkCopyMenu } from './link-menu'
 import { quoteIntoComposer } from './message-actions'
 import { renderMessages } from './message-list'
@@ -320,12 +320,6 @@ function createToolbar(message: HTMLElement | null): HTMLElement {
   appendConversationActions(bar, message, clearChatSelection, true)
   bar.append(drawn(iconButton({ icon: 'x', title: '取消选择', click: clearChatSelection })))
   return bar
-}
-
-function drawn(template: unknown): DocumentFragment {
-  const fragment = document.createDocumentFragment()
-  render(template, fragment)
-  return fragment
 }
 
 /** The page has one selection: a touch on the composer takes it away from the text. */

@@ -50,10 +50,11 @@ export function supplement(event: Event, row: QueueEntry): void {
 /** Takes a message back. The composer keeps what it holds, be it this very text. */
 export function cancelQueued(event: Event, row: QueueEntry): void {
   act(event, async sid => {
+    const isLast = store.messageQueue.every(({ id }) => id === row.id) // another session may be open afterwards
     await api(queuePath(sid, row.id), undefined, 'DELETE')
     outbox(sid).delete(row.id)
     leaveQueue(sid, row.id)
-    if (!store.messageQueue.length) store.pendingTurnTimes.delete(sid) // no turn will come of it
+    if (isLast) store.pendingTurnTimes.delete(sid) // no turn will come of it
   })
 }
 

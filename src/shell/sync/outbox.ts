@@ -169,6 +169,7 @@ export function atRevision(entry: OutboxEntry, revision: number): OutboxEntry | 
 /** Adjusts a session's messages to the history that its conversation now stands on. */
 export function markTimelineOutbox(sid: string, revision: number): void {
   const entries = outbox(sid)
+  if (!entries.size) return
   for (const [id, entry] of entries) putEntry(entries, id, atRevision(entry, revision))
   void persistOutbox(sid)
 }

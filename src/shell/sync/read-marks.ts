@@ -22,10 +22,11 @@ export function isUnread(session: SessionState, server = activeServerProfile): b
 
 function markRead(sid: string, seq: number): void {
   const key = conversationReadKey(activeServerProfile, sid)
+  const wasUnread = store.sessions.some(session => session.id === sid && isUnread(session))
   writePreference(key, String(Math.max(seq, readMark(key))))
   globalThis.Native?.conversationRead?.(activeServerProfile, sid, seq)
   hooks.synchronizeGroupSessionReads?.()
-  renderCompletionBadges()
+  if (wasUnread) renderCompletionBadges() // an open answer is read on and on while it grows
 }
 
 let lastRead = ''

@@ -3,15 +3,19 @@ import type { PracticeHost } from './host'
 
 // What the app has kept on the device, seen from outside.
 
-async function cache<T>(
-  mode: IDBTransactionMode,
-  work: (store: IDBObjectStore) => IDBRequest<T>,
-): Promise<T> {
-  const db = await new Promise<IDBDatabase>((resolve, reject) => {
+function openCache(): Promise<IDBDatabase> {
+  return new Promise((resolve, reject) => {
     const request = indexedDB.open('vantle-history', 2)
     request.onsuccess = () => resolve(request.result)
     request.onerror = () => reject(request.error)
   })
+}
+
+async function cache<T>(
+  mode: IDBTransactionMode,
+  work: (store: IDBObjectStore) => IDBRequest<T>,
+): Promise<T> {
+  const db = await openCache()
   const transaction = db.transaction('cache', mode)
   const request = work(transaction.objectStore('cache'))
   await new Promise(resolve => {
@@ -31,4 +35,23 @@ export async function conversationKept(host: PracticeHost, sid: string): Promise
   const kept = () =>
     cache<ConversationSnapshot | undefined>('readonly', store => store.get(`conversation:${sid}`))
   while ((await kept())?.cursor !== host.session(sid).seq) await new Promise(requestAnimationFrame)
+}
+
+/** Keeps the device busy: the app's reads and writes wait until the returned function is called. */
+export async function holdDevice(): Promise<() => void> {
+  const db = await openCache()
+  let held = true
+  const store = db.transaction('cache', 'readwrite').objectStore('cache')
+  await new Promise<void>(begun => {
+    const goOn = () => {
+      begun()
+      if (held)
+        store.get('').onsuccess = goOn // a transaction lives as long as it is asked
+      else db.close()
+    }
+    store.get('').onsuccess = goOn
+  })
+  return () => {
+    held = false
+  }
 }

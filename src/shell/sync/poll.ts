@@ -25,6 +25,13 @@ export function orphanPoll(): void {
   store.polling = false
 }
 
+/** Keeps new rounds back until `store.polling` is cleared. */
+export function holdPoll(): void {
+  orphanPoll()
+  store.polling = true
+  roundStarted = Date.now() // else the hold would pass for a round that got no answer
+}
+
 /** The last round got no answer. */
 let unreachable = false
 let roundStarted = 0

@@ -1,5 +1,6 @@
 import { assert, test } from 'vitest'
 import { addSession } from '../../../practice/connector/world'
+import { holdDevice } from '../../../practice/device'
 import { startHost } from '../../../practice/host'
 import { practiceNative } from '../../../practice/native'
 import { type App, openApp } from '../../../practice/open-app'
@@ -66,4 +67,22 @@ test('an answer counts as read once its end was on the screen, here and for the 
   await show(app, 's1')
   await app.waitFor(() => !unread())
   assert.equal(read(), host.session('s1').seq)
+})
+
+test('a session that opens slowly reads its history once, and nothing is said of the network', async () => {
+  const host = startHost({ sessions: [{ id: 's1', title: '慢', items: [{ text: '第一条' }] }] })
+  const app = await openApp(host)
+  const banners: string[] = []
+  const banner = app.find('#connection')
+  new app.window.MutationObserver(() => banners.push(banner.textContent ?? '')).observe(banner, {
+    childList: true,
+  })
+  const release = await holdDevice()
+  await app.tap('#recent-sessions .row-button')
+  await new Promise(resolve => setTimeout(resolve, 400)) // the poll's clock has ticked meanwhile
+  release()
+  await host.received('GET /sessions/s1/events')
+
+  assert.equal(host.requests.filter(({ call }) => call === 'GET /sessions/s1/history').length, 1)
+  assert.deepEqual(banners, [])
 })

@@ -10,7 +10,7 @@ import type { ConversationSnapshot, ProjectRecord, SessionGoal, SessionState } f
 import { cached, purgeSideChatCaches } from './cache'
 import { emptyTimeline, fetchHistory, leaveConversation, restoreSnapshot, saveHistory } from './history'
 import { markTimelineOutbox, outbox, readOutbox, reconcileOutbox } from './outbox'
-import { orphanPoll } from './poll'
+import { holdPoll } from './poll'
 import { acknowledgeOpenedCompletion } from './read-marks'
 import { recordsChanged } from './records'
 import { historyVersion, knownHistoryVersion, rememberHistoryVersion } from './revision'
@@ -96,8 +96,7 @@ export async function selectSession(id: string): Promise<void> {
   store.timelineRevision = Math.max(historyVersion(row), knownHistoryVersion(id))
   rememberHistoryVersion(id, store.timelineRevision)
   emptyTimeline(id)
-  orphanPoll()
-  store.polling = true // until the device has answered: the host's word comes last
+  holdPoll() // until the device has answered: the host's word comes last
   setView('chat')
   hooks.resizeInput?.() // a hidden field has no height to measure
   store.selectedProject = row.project_id

@@ -1,6 +1,6 @@
 /** The half of `npm run bench` that calls the app's functions by themselves, in the browser. */
 
-import { markdown } from '../src/conversation/markdown'
+import { markdown } from '../src/conversation/markdown/markdown'
 import { store } from '../src/shell/store'
 import { emptyTimeline } from '../src/shell/sync/history'
 import { applyEvent } from '../src/shell/sync/reducer'

@@ -1,6 +1,6 @@
 import { html, render } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { emptyNote, openSession } from '../conversation/recent-sessions'
+import { emptyNote, openSession } from '../conversation/messages/recent-sessions'
 import { $, update } from '../shell/frame/elements'
 import type { IconName } from '../shell/frame/icons'
 import { icon } from '../shell/frame/icons'

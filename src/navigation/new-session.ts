@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html'
-import { untitled, writeText } from '../conversation/composer'
+import { untitled, writeText } from '../conversation/composer/composer'
 import { errorText, isAbort } from '../shell/errors'
 import { whileBusy } from '../shell/frame/busy'
 import { closeModal, openPage } from '../shell/frame/dialog'

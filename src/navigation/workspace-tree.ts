@@ -1,6 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { openSession } from '../conversation/recent-sessions'
+import { openSession } from '../conversation/messages/recent-sessions'
 import { $ } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
 import { iconButton } from '../shell/frame/parts'

@@ -1,5 +1,5 @@
-import { turnOutcome } from '../conversation/message-list'
-import { openRequests } from '../conversation/request-markup'
+import { turnOutcome } from '../conversation/messages/message-list'
+import { openRequests } from '../conversation/requests/request-markup'
 import { $, update } from '../shell/frame/elements'
 import { provide } from '../shell/hooks'
 import { isRunning, store } from '../shell/store'

@@ -1,4 +1,4 @@
-import { openRequests } from '../conversation/request-markup'
+import { openRequests } from '../conversation/requests/request-markup'
 import { $, update } from '../shell/frame/elements'
 import { startHold } from '../shell/frame/hold'
 import { provide } from '../shell/hooks'

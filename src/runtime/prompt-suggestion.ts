@@ -1,6 +1,6 @@
 import { html, render } from 'lit-html'
-import { writeText } from '../conversation/composer'
-import { isWriting } from '../conversation/message-actions'
+import { writeText } from '../conversation/composer/composer'
+import { isWriting } from '../conversation/messages/message-actions'
 import { $, update } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
 import { iconButton } from '../shell/frame/parts'

@@ -1,0 +1,139 @@
+import { html, nothing } from 'lit-html'
+import { errorText } from '../../shell/errors'
+import { closeModal, openPage } from '../../shell/frame/dialog'
+import { $ } from '../../shell/frame/elements'
+import { icon } from '../../shell/frame/icons'
+import { toast } from '../../shell/frame/notices'
+import { emptyState, failureBanner, loadingSheets } from '../../shell/frame/parts'
+import { closeAttachMenu } from '../../shell/frame/views'
+import { hooks } from '../../shell/hooks'
+import { isClaude, store } from '../../shell/store'
+import { api } from '../../shell/transport'
+import { parsedAddress } from '../markdown/service-links'
+import { addAttachment, chooseUpload } from './uploads'
+
+/** The menu of what can go with a message. */
+export function initAttachMenu(): void {
+  const on = (id: string, act: () => unknown) =>
+    $(id).addEventListener('click', async () => {
+      closeAttachMenu()
+      try {
+        await act()
+      } catch (error) {
+        toast(errorText(error))
+      }
+    })
+  on('add-image', () => chooseUpload('image'))
+  on('add-file', () => chooseUpload('file'))
+  on('add-native-file', async () => (await import('./native-file-picker')).claudeFilePicker())
+  on('add-link', addLinkAttachment)
+  on('add-skill', addSkillAttachment)
+
+  $('attach').addEventListener('click', toggleMenu)
+  addEventListener('keydown', moveInMenu)
+  document.addEventListener('pointerdown', closeOnOutsidePress, { capture: true, passive: true })
+}
+
+function toggleMenu({ detail }: MouseEvent): void {
+  const menu = $('attach-menu')
+  const opens = menu.hidden
+  closeAttachMenu()
+  hooks.setComposerPanel?.(null)
+  if (!opens) return
+  menu.hidden = false
+  $('attach').ariaExpanded = 'true'
+  // A press leaves the phone its keyboard; whoever came by the keyboard goes on in the menu.
+  if (detail === 0) menuEntries()[0]?.focus()
+}
+
+function menuEntries(): HTMLElement[] {
+  return [...$('attach-menu').children].filter(
+    entry => entry instanceof HTMLElement && !entry.hidden,
+  ) as HTMLElement[]
+}
+
+function moveInMenu(event: KeyboardEvent): void {
+  if ($('attach-menu').hidden) return
+  const entries = menuEntries()
+  const at = entries.indexOf(document.activeElement as HTMLElement)
+  if (event.key === 'Escape') {
+    closeAttachMenu()
+    if (at >= 0) $('attach').focus()
+  } else if (event.key === 'ArrowDown') entries[(at + 1) % entries.length]?.focus()
+  else if (event.key === 'ArrowUp') entries.at(at < 0 ? -1 : at - 1)?.focus()
+  else return
+  event.preventDefault()
+}
+
+function closeOnOutsidePress({ target }: Event): void {
+  const inside = target instanceof Node && ($('attach-menu').contains(target) || $('attach').contains(target))
+  if (!inside && !$('attach-menu').hidden) closeAttachMenu()
+}
+
+function addLinkAttachment(): void {
+  const sid = store.current?.id
+  if (!sid) return
+  const page = openPage('add-link', '添加链接')
+  const field = () => $('modal-body').querySelector<HTMLInputElement>('#link-url')!
+  const add = (event: Event) => {
+    event.preventDefault()
+    const url = parsedAddress(field().value.trim())
+    if (!url || !/^https?:$/.test(url.protocol)) {
+      draw('请输入 HTTP 或 HTTPS 链接')
+      return
+    }
+    addAttachment(sid, { kind: 'link', name: url.href, displayName: url.hostname })
+    closeModal()
+  }
+  const draw = (error = '') => {
+    const wrong = error ? 'true' : 'false'
+    page.draw(html`<form novalidate @submit=${add}>
+      <label class="field">链接<input id="link-url" type="url" placeholder="https://" autocomplete="off" aria-invalid=${wrong}></label>
+      ${error ? html`<p class="form-error" role="alert">${icon('circle-alert')}${error}</p>` : nothing}
+      <div class="dialog-actions"><button id="save-link" class="command primary" type="submit">${icon('check')}添加链接</button></div>
+    </form>`)
+  }
+  draw()
+  field().focus()
+}
+
+interface Skill {
+  name: string
+  path: string
+  description?: string
+  shortDescription?: string
+  enabled?: boolean
+}
+
+function addSkillAttachment(): void {
+  const sid = store.current?.id
+  if (!sid) return
+  if (isClaude()) {
+    hooks.claudeCommandLibrary?.('custom')
+    return
+  }
+  const page = openPage('skills', '技能')
+  const skillRow = ({ name, path, shortDescription, description }: Skill) => {
+    const add = () => {
+      addAttachment(sid, { kind: 'skill', name, path, displayName: name })
+      closeModal()
+    }
+    const note = shortDescription || description
+    return html`<button class="row skill-option" type="button" @click=${add}>${icon('sparkles')}<span
+      class="words"><b>${name}</b>${note ? html`<small>${note}</small>` : nothing}</span>${icon('plus')}</button>`
+  }
+  const load = async () => {
+    page.draw(loadingSheets())
+    try {
+      const path = `/sessions/${encodeURIComponent(sid)}/skills`
+      const { data = [] } = await page.reply(api<{ data?: { skills: Skill[] }[] }>(path, {}))
+      const skills = data.flatMap(group => group.skills).filter(skill => skill.enabled !== false)
+      page.draw(
+        skills.length ? html`<div>${skills.map(skillRow)}</div>` : emptyState('sparkles', '暂无可用技能'),
+      )
+    } catch (error) {
+      page.draw(failureBanner(errorText(error), load))
+    }
+  }
+  void load()
+}

@@ -1,0 +1,138 @@
+import { html, nothing, render } from 'lit-html'
+import { errorText, isAbort } from '../../shell/errors'
+import { openPage } from '../../shell/frame/dialog'
+import { $ } from '../../shell/frame/elements'
+import { icon } from '../../shell/frame/icons'
+import { toast } from '../../shell/frame/notices'
+import { iconButton } from '../../shell/frame/parts'
+import { hooks } from '../../shell/hooks'
+import { activeServerProfile } from '../../shell/host'
+import { store } from '../../shell/store'
+import type { AttachmentItem } from '../../shell/types'
+import { cachedImage, imageKey, imageLoads, loadImageData } from '../images/conversation-images'
+import { bindPreviewImageSave } from '../images/image-save'
+import { attachmentBatchKey, attachmentPreviews } from './upload-previews'
+
+/** Draws what the open session's draft holds besides its text. */
+export function renderAttachments(): void {
+  hooks.renderGroupAttachments?.()
+  const upload = store.uploadStates.get(store.current?.id ?? '') ?? ''
+  const count = store.attachments.length
+  $('upload-status').hidden = !upload
+  render(html`${icon('loader-circle', 'spin')}<span>${upload}</span>`, $('upload-status'))
+  $('attachment-summary').hidden = !count
+  $('attachment-summary').textContent = `${count} 个附件`
+  drawStrip()
+  hooks.renderHeader?.()
+}
+
+function drawStrip(): void {
+  const sid = store.current?.id ?? ''
+  const pending = pendingAttachments(sid)
+  $('attachments').hidden = !store.attachments.length && !pending.length
+  render(html`${store.attachments.map((item, index) => chip(sid, item, index))}${pending}`, $('attachments'))
+  for (const item of store.attachments)
+    if (isImage(item) && !item.localPreview) void fetchImage(sid, item.name)
+}
+
+export const isImage = ({ kind }: AttachmentItem) => !kind || kind === 'image'
+const kindIcons = { file: 'file', skill: 'sparkles', link: 'link' } as const
+const kindNames = { file: '文件', skill: '技能', link: '链接' }
+
+function chip(sid: string, item: AttachmentItem, index: number) {
+  const { kind, name, displayName, localPreview } = item
+  const picture = localPreview ?? cachedImage(name, sid)
+  const remove = () => {
+    store.attachments = store.attachments.filter(other => other !== item)
+    renderAttachments()
+  }
+  return html`<div class=${isImage(item) ? 'attachment' : 'attachment attachment-file'}>
+    <button class="attachment-preview" type="button" title=${displayName || `预览图片 ${index + 1}`}
+      @click=${() => previewAttachment(sid, item)}>${
+        kind && kind !== 'image'
+          ? html`${icon(kindIcons[kind])}<span class="cut">${displayName || name}</span>`
+          : picture
+            ? html`<img src=${picture} alt="图片 ${index + 1}">`
+            : icon('image')
+      }</button>${iconButton({ icon: 'x', title: '移除附件', name: 'remove-attachment', small: true, click: remove })}
+  </div>`
+}
+
+/** An attachment that comes from an edited message or another device has its picture on the host alone. */
+async function fetchImage(sid: string, name: string): Promise<void> {
+  if (cachedImage(name, sid) || imageLoads.has(imageKey(sid, name))) return
+  try {
+    await loadImageData(sid, name)
+  } catch {
+    return // the symbol stays
+  }
+  if (store.current?.id === sid && store.attachments.some(item => item.name === name)) drawStrip()
+}
+
+/** Cards of the images that are still on their way to a session or a group. */
+export function pendingAttachments(sid: string) {
+  const previews = attachmentPreviews.get(attachmentBatchKey(activeServerProfile, sid)) ?? []
+  return [...previews].map(
+    ([index, { src, percent }]) => html`<div class="attachment attachment-pending" data-upload-index=${index}>
+      <button class="attachment-preview" type="button" title="预览上传中的图片"
+        @click=${() => previewAttachment(sid, { name: '', localPreview: src })}><img src=${src} alt="所选图片"></button>
+      <div class="attachment-upload-progress" role="progressbar" aria-label="图片上传进度" aria-valuemin="0"
+        aria-valuemax="100" aria-valuenow=${percent} style="--upload-progress: ${percent}%">${
+          percent >= 100 ? '正在确认…' : `${percent}%`
+        }</div>
+    </div>`,
+  )
+}
+
+/** An upload has come further. */
+export function updateAttachmentPreviewProgress(sid: string): void {
+  if (sid.startsWith('group-')) hooks.renderGroupAttachments?.()
+  else if (sid === store.current?.id) drawStrip()
+}
+
+/** Shows an attachment of a draft. */
+export async function previewAttachment(sid: string, item: AttachmentItem): Promise<void> {
+  const { kind, name, displayName, size, localPreview } = item
+  if (kind && kind !== 'image') {
+    openPage('attachment', kindNames[kind]).draw(
+      html`<p class="attachment-info">${displayName || name}</p>${
+        size ? html`<p class="note">${Math.max(1, Math.round(size / 1024))} KB</p>` : nothing
+      }`,
+    )
+    return
+  }
+  try {
+    const source = localPreview ?? (await loadImageData(sid, name))
+    const page = openPage('attachment', '图片')
+    const draw = (src: string) => page.draw(html`<img class="preview-image" src=${src} alt="所选图片">`)
+    draw(source)
+    if (!name) return
+    if (localPreview) draw(await page.reply(loadImageData(sid, name))) // the thumbnail is small
+    const image = $('modal-body').querySelector<HTMLImageElement>('.preview-image')
+    if (image) bindPreviewImageSave(image, displayName || name)
+  } catch (error) {
+    if (!isAbort(error)) toast(errorText(error))
+  }
+}
+
+const thumbnailSize = 512
+
+/** A small copy of a picked image, to be shown while it is sent; '' for a file that is none. */
+export async function localImageThumbnail(file: Blob): Promise<string> {
+  const address = URL.createObjectURL(file)
+  try {
+    const image = new Image()
+    image.src = address
+    await image.decode()
+    const scale = Math.min(1, thumbnailSize / Math.max(image.width, image.height))
+    const canvas = document.createElement('canvas')
+    canvas.width = Math.max(1, Math.round(image.width * scale))
+    canvas.height = Math.max(1, Math.round(image.height * scale))
+    canvas.getContext('2d')!.drawImage(image, 0, 0, canvas.width, canvas.height)
+    return canvas.toDataURL('image/jpeg', 0.8)
+  } catch {
+    return ''
+  } finally {
+    URL.revokeObjectURL(address)
+  }
+}

@@ -1,0 +1,172 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { errorText } from '../../shell/errors'
+import { whileBusy } from '../../shell/frame/busy'
+import { openPage } from '../../shell/frame/dialog'
+import type { IconName } from '../../shell/frame/icons'
+import { icon } from '../../shell/frame/icons'
+import { toast } from '../../shell/frame/notices'
+import { emptyState, iconButton } from '../../shell/frame/parts'
+import { hooks, publish } from '../../shell/hooks'
+import { activeServerProfile, isAppForeground } from '../../shell/host'
+import { store } from '../../shell/store'
+import { nativeCall } from '../../shell/transport'
+import type { AttachmentItem } from '../../shell/types'
+import { savedPath, statusIcon, timeOfDay } from '../session-events'
+import { addAttachment } from './uploads'
+
+/** An upload that the native part goes on with while the page sleeps. */
+interface NativeUploadTask {
+  id: string
+  status: string
+  server?: string
+  title?: string
+  time?: number
+  detail?: string
+  percent?: number
+  result?: { items: AttachmentItem[] }
+  paths?: string[]
+  /** The files go to the session `target`, not into a folder. */
+  session?: boolean
+  profile?: string
+  target?: string
+}
+
+type TaskTab = 'server' | 'uploads' | 'downloads' | 'updates'
+
+export function initBackgroundUploads(): void {
+  publish({ showGlobalUploads })
+}
+
+/** The head of each page on background work: the other pages, and what clears the list of this one. */
+export function backgroundTaskToolbar(
+  active: TaskTab,
+  clearId: string,
+  clear: (event: Event) => void,
+): TemplateResult {
+  const tabs: { name: TaskTab; symbol: IconName; label: string; open?: () => void }[] = [
+    { name: 'server', symbol: 'server-cog', label: '服务器', open: hooks.showBackgroundTasks },
+    { name: 'uploads', symbol: 'upload', label: '上传', open: showGlobalUploads },
+    { name: 'downloads', symbol: 'download', label: '下载', open: hooks.showGlobalDownloads },
+    {
+      name: 'updates',
+      symbol: 'download-cloud',
+      label: '更新',
+      open: globalThis.Native?.appUpdateState && hooks.showAppUpdate,
+    },
+  ]
+  const shown = tabs.filter(tab => tab.open)
+  return html`<nav class="toolbar task-toolbar" aria-label="后台任务类型">${
+    shown.length > 1
+      ? html`<div class="segmented">${shown.map(
+          ({ name, symbol, label, open }) => html`<button id="tasks-${name}" type="button"
+            aria-pressed=${name === active} ?disabled=${name === active}
+            @click=${() => open?.()}>${icon(symbol)}${label}</button>`,
+        )}</div>`
+      : html`<span class="note">${shown[0]?.label}</span>`
+  }${iconButton({ id: clearId, icon: 'list-x', title: '清除已结束任务', click: clear })}</nav>`
+}
+
+/** Follows the uploads of the native part and of this page. */
+export function showGlobalUploads(): void {
+  const page = openPage('global-uploads', '后台任务')
+  const { signal } = page
+  let next: ReturnType<typeof setTimeout> | undefined
+
+  const refresh = () => {
+    clearTimeout(next)
+    if (signal.aborted) return
+    page.draw(
+      html`${backgroundTaskToolbar('uploads', 'uploads-clear', clear)}<div id="global-upload-list">${list()}</div>`,
+    )
+    if (isAppForeground()) next = setTimeout(refresh, 1_000)
+  }
+  const list = () => {
+    let tasks: NativeUploadTask[]
+    try {
+      tasks = uploadTasks()
+    } catch {
+      return html`<p class="form-error" role="alert">暂时读不到后台上传任务，正在重试</p>`
+    }
+    if (!tasks.length) return emptyState('upload', '暂无后台上传任务')
+    return repeat(
+      tasks,
+      task => task.id,
+      task => taskView(task, refresh),
+    )
+  }
+  const clear = (event: Event) =>
+    whileBusy(event.currentTarget, async () => {
+      try {
+        if (globalThis.Native?.clearGlobalUploads) await page.reply(nativeCall('clearGlobalUploads'))
+        for (const [key, task] of store.uploadTasks)
+          if (task.status !== 'running') store.uploadTasks.delete(key)
+      } catch (error) {
+        page.fail(error)
+      }
+      refresh()
+    })
+
+  for (const event of ['appforegroundchange', 'visibilitychange']) {
+    document.addEventListener(event, refresh, { signal })
+  }
+  signal.addEventListener('abort', () => clearTimeout(next))
+  refresh()
+}
+
+/** Newest first. What the page has handed over to the native part is listed once. */
+function uploadTasks(): NativeUploadTask[] {
+  const native: NativeUploadTask[] = JSON.parse(globalThis.Native?.globalUploads?.() ?? '[]')
+  const known = new Set(native.map(task => task.id))
+  const own = [...store.uploadTasks.values()].filter(
+    ({ id, uploadId = '' }) => !known.has(id) && !known.has(uploadId),
+  )
+  return [...native, ...own].sort((one, other) => (other.time ?? 0) - (one.time ?? 0))
+}
+
+const atWork = ['queued', 'preparing', 'uploading', 'running', 'cancelling']
+
+function taskView(task: NativeUploadTask, refresh: () => void) {
+  const { id, status, server, title, time, detail, percent, paths = [] } = task
+  const running = atWork.includes(status)
+  const cancelling = status === 'cancelling'
+  const saved = task.result?.items.map(item => item.absolutePath ?? item.path) ?? paths
+  const cancel = (event: Event) =>
+    whileBusy(event.currentTarget, async () => {
+      await nativeCall('cancelGlobalUpload', id).catch(error => toast(errorText(error)))
+      refresh()
+    })
+
+  return html`<article class="sheet upload-task">
+    <header>${statusIcon(running ? 'running' : status)}<b class="cut">${server || title || '文件上传'}</b>${time ? timeOfDay(time) : nothing}${
+      running && globalThis.Native?.cancelGlobalUpload
+        ? iconButton({
+            icon: cancelling ? 'loader-circle' : 'x',
+            title: '取消此上传任务',
+            name: 'upload-cancel',
+            small: true,
+            disabled: cancelling,
+            click: cancel,
+          })
+        : nothing
+    }</header>
+    ${detail ? html`<p class="note">${detail}</p>` : nothing}
+    ${running && percent !== undefined ? html`<progress max="100" value=${Number(percent) || 0}></progress>` : nothing}
+    ${saved.filter(path => path !== undefined).map(savedPath)}${attachButton(task, refresh)}
+  </article>`
+}
+
+/** Files that were sent to the open session can be added to what is being written there. */
+function attachButton({ session, profile, target, result }: NativeUploadTask, refresh: () => void) {
+  const files = result?.items.filter(item => !item.directoryOnly) ?? []
+  const here = session && profile === activeServerProfile && target === store.current?.id
+  if (!here || !target || !files.length) return nothing
+  const missing = files.filter(({ path }) => !store.attachments.some(item => item.path === path))
+  const add = () => {
+    const added = missing.filter(item => addAttachment(target, item))
+    if (added.length) toast('已添加到会话草稿') // else the refusal has its own notice
+    refresh()
+  }
+  return html`<button class="command small upload-attach" type="button" ?disabled=${!missing.length}
+    @click=${add}>${icon('paperclip')}添加到当前会话草稿</button>`
+}

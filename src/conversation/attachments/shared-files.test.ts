@@ -1,0 +1,64 @@
+import { assert, test } from 'vitest'
+import { startHost } from '../../../practice/host'
+import { practiceNative } from '../../../practice/native'
+import { openApp } from '../../../practice/open-app'
+
+const batch = () => ({ id: 'b1', count: 2, busy: false, largest: 12 * 2 ** 20 })
+
+test('files shared into the app go to a folder that the user finds on the host', async () => {
+  const host = startHost({ sessions: [{ id: 's1' }] })
+  const native = practiceNative(host)
+  native.sharedFiles = batch()
+  const app = await openApp(host, { session: 's1', native })
+
+  await app.tap('服务器目录')
+  assert.include(app.text('#share-form'), '2 个文件')
+  assert.notInclude(app.text('#share-form'), '大文件')
+  await app.tap('#share-browse')
+  await app.tap('/home/deploy')
+  await app.tap('uploads')
+  await app.waitFor(() => app.text('#upload-directory-actions').includes('100+ 个文件夹'))
+  await app.tap('更多目录')
+  await app.waitFor(() => app.text('#upload-directory-actions').includes('30 个文件夹'))
+  await app.tap('上一级')
+  await app.waitFor(() => app.text('#upload-directory-navigation').includes('/home/deploy'))
+
+  await app.type('#upload-directory-path', '/mnt/归档')
+  await app.tap('打开目录')
+  await app.tap('确认浏览此目录')
+  await app.tap('选择此目录')
+  await app.tap('#share-submit')
+  await app.waitFor(() => app.text('#modal-title') === '后台任务')
+
+  assert.deepEqual(native.called('startSharedUpload'), [['b1', 'phone', 'directory', '/mnt/归档', false]])
+  assert.deepEqual(native.called('dismissSharedFiles'), [['b1']])
+})
+
+test('the dialog opens once, comes back from the folders, and gives the files up when it is closed', async () => {
+  const host = startHost({ sessions: [{ id: 's1' }, { id: 's2', status: 'archived' }] })
+  const pickUploadDestination = () => {
+    throw new Error('无法读取所选文件')
+  }
+  const native = practiceNative(host, { answers: { pickUploadDestination } })
+  const app = await openApp(host, { session: 's1', native })
+  const { receiveSharedFiles, handleBack } = app.window as unknown as Record<string, () => unknown>
+  native.sharedFiles = batch()
+  await app.tap('#attach')
+  await app.tap('#add-file')
+  await app.waitFor(() => app.text('#toast').includes('无法读取所选文件'))
+  assert.deepEqual(native.called('profiles'), [])
+
+  await Promise.all([receiveSharedFiles?.(), receiveSharedFiles?.()])
+  await receiveSharedFiles?.()
+  assert.equal(native.called('profiles').length, 1)
+
+  await app.tap('服务器目录')
+  await app.tap('#share-browse')
+  await app.waitFor(() => app.text('#modal-title') === '选择上传目录')
+  handleBack?.()
+  assert.equal(app.text('#modal-title'), '分享文件')
+  assert.deepEqual(native.called('dismissSharedFiles'), [])
+  handleBack?.()
+  assert.isFalse(app.find<HTMLDialogElement>('#modal').open)
+  assert.isNull(native.sharedFiles)
+})

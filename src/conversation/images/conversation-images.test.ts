@@ -1,0 +1,43 @@
+import { assert, test } from 'vitest'
+import { startHost } from '../../../practice/host'
+import { openApp } from '../../../practice/open-app'
+
+const name = `${'0a'.repeat(16)}.png`
+const drawing = '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100" width="100" height="100"/>'
+
+test('an image that failed comes at a touch, opens over everything and grows under the fingers', async () => {
+  const content = [{ type: 'localImage' as const, path: `/uploads/${name}` }]
+  const host = startHost({
+    sessions: [{ id: 's1', items: [{ type: 'userMessage', text: '看图', content }] }],
+  })
+  host.world.uploads.set(name, { name, type: 'image/svg+xml', bytes: new TextEncoder().encode(drawing) })
+  host.fail(`GET /sessions/s1/image-data/${name}`, 500)
+  const app = await openApp(host, { session: 's1' })
+
+  await app.tap('图片加载失败，点击重试')
+  await app.waitFor(() => app.document.querySelector('.image-reference img'), 'the image')
+  await app.tap('.image-reference button')
+  await app.tap('.preview-image')
+  const image = await app.waitFor(() =>
+    app.document.querySelector<HTMLElement>('#fullscreen-image img[style*="scale(1)"]'),
+  )
+  const width = () => Math.round(image.getBoundingClientRect().width)
+  assert.equal(width(), 390) // as wide as the screen
+
+  const first = await app.press('.fullscreen-image-stage')
+  await first.move(-40, 0)
+  const second = await app.press('.fullscreen-image-stage')
+  await second.move(40, 0)
+  await first.lift()
+  await second.lift()
+  assert.equal(width(), 780) // twice as far apart
+
+  await app.tap('关闭全屏')
+  assert.isNull(app.document.querySelector('#fullscreen-image'))
+  assert.isTrue(app.find<HTMLDialogElement>('#modal').open)
+
+  const finger = await app.press('.preview-image')
+  await app.waitFor(() => app.document.querySelector('.image-save-menu'), 'the menu that saves')
+  await finger.lift()
+  assert.isNull(app.document.querySelector('#fullscreen-image'))
+})

@@ -1,0 +1,159 @@
+import DOMPurify from 'dompurify'
+import { fromEnd } from '../messages/reply-stream'
+
+const nearView = '300px'
+const keptDrawings = 32
+const longestSource = 16_000
+
+/** Finished drawings by theme and source, the oldest first, with the id that all their ids begin with. */
+const drawings = new Map<string, { svg: string; id: string }>()
+/** What is drawn, or being drawn, for each block. */
+const keys = new WeakMap<Element, string>()
+let sequence = 0
+let last = Promise.resolve()
+
+/** Draws the Mermaid blocks of all texts, wherever they appear, as they come near the visible area. */
+export function initDiagrams(): void {
+  const blocks = document.getElementsByClassName('language-mermaid')
+  const near = new IntersectionObserver(
+    entries => {
+      for (const { target, isIntersecting } of entries) {
+        if (!isIntersecting) continue
+        near.unobserve(target)
+        const code = target.querySelector('code.language-mermaid')
+        if (code) last = last.then(() => draw(code)) // one at a time
+      }
+    },
+    { rootMargin: nearView },
+  )
+  const scan = () => {
+    for (const code of blocks) {
+      // A source that is still arriving can only fail.
+      if (keys.get(code) === keyOf(code) || code.querySelector('.stream-tail')) continue
+      const block = code.closest('.md-block')
+      if (block) near.observe(block)
+    }
+  }
+  new MutationObserver(scan).observe(document.body, { childList: true, subtree: true })
+  new MutationObserver(scan).observe(document.documentElement, { attributeFilter: ['data-theme'] })
+  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', scan)
+  scan()
+}
+
+function isDark(): boolean {
+  return getComputedStyle(document.documentElement).colorScheme === 'dark'
+}
+
+function keyOf(code: Element): string {
+  return `${isDark() ? 'dark' : 'default'}\n${code.textContent.trim()}`
+}
+
+async function draw(code: Element): Promise<void> {
+  const key = keyOf(code)
+  const source = code.closest('pre')
+  const block = source?.closest('.md-block')
+  if (!code.isConnected || keys.get(code) === key || !source || !block) return
+  keys.set(code, key)
+  for (const old of block.querySelectorAll('.md-diagram, .md-diagram-toggle')) old.remove()
+  const view = document.createElement('div')
+  view.className = 'md-diagram'
+  try {
+    const { svg, id } = await drawing(key)
+    if (!code.isConnected || keys.get(code) !== key || keyOf(code) !== key) return
+    view.role = 'img'
+    view.ariaLabel = '流程图'
+    view.dataset.rendered = 'true'
+    // The same drawing may stand on the page twice: its arrowheads are found by their ids.
+    view.innerHTML = svg.replaceAll(id, `vantle-instance-${++sequence}`)
+    const keepPlace = holdPlace(block)
+    source.before(view)
+    source.hidden = true
+    keepPlace()
+    block.querySelector('.md-block-tools')?.prepend(toggle(view, source))
+  } catch {
+    view.classList.add('system-note')
+    view.textContent = '流程图暂未渲染，请检查 Mermaid 语法；源码仍可复制。'
+    source.hidden = false
+    source.after(view)
+  }
+}
+
+/** A drawing is seldom as high as its source: the reader stays at the end, or at the text below the block. */
+function holdPlace(block: Element): () => void {
+  const list = block.closest('#messages')
+  if (!list) return () => {}
+  const atEnd = fromEnd(list) < 2
+  const { bottom } = block.getBoundingClientRect()
+  const isAbove = bottom <= list.getBoundingClientRect().top && !CSS.supports('overflow-anchor', 'auto')
+  return () => {
+    if (atEnd) list.scrollTop = list.scrollHeight
+    else if (isAbove) list.scrollTop += block.getBoundingClientRect().bottom - bottom
+  }
+}
+
+function toggle(view: HTMLElement, source: HTMLElement): HTMLButtonElement {
+  const button = document.createElement('button')
+  button.type = 'button'
+  button.className = 'command small md-diagram-toggle'
+  button.textContent = '查看源码'
+  button.onclick = () => {
+    source.hidden = !source.hidden
+    view.hidden = !source.hidden
+    button.textContent = view.hidden ? '查看图表' : '查看源码'
+  }
+  return button
+}
+
+/** The diagram belongs to the page: sheets with an edge on the ground, in either theme. */
+function colours(): Record<string, string> {
+  const style = getComputedStyle(document.documentElement)
+  const token = (name: string) => style.getPropertyValue(name).trim()
+  const [sheet, edge, text, quiet, ground] = ['--sheet', '--edge', '--text', '--text-2', '--bg'].map(token)
+  return {
+    dropShadow: 'none',
+    mainBkg: sheet!,
+    nodeBorder: edge!,
+    lineColor: quiet!,
+    textColor: text!,
+    edgeLabelBackground: ground!,
+    actorBkg: sheet!,
+    actorBorder: edge!,
+    clusterBkg: ground!,
+    clusterBorder: edge!,
+    noteBkgColor: token('--wait-soft'),
+    noteBorderColor: token('--wait-mark'),
+    noteTextColor: text!,
+  }
+}
+
+async function drawing(key: string): Promise<{ svg: string; id: string }> {
+  const known = drawings.get(key)
+  if (known) return known
+  const end = key.indexOf('\n')
+  const theme = key.slice(0, end) as 'dark' | 'default'
+  const source = key.slice(end + 1)
+  // A source brings no settings of its own: they could undo ours.
+  if (!source || source.length > longestSource || /%%\s*\{|^---[ \t]*(?:\n|$)/.test(source))
+    throw new Error('refused')
+  const { default: mermaid } = await import('mermaid')
+  mermaid.initialize({
+    startOnLoad: false,
+    securityLevel: 'strict',
+    theme,
+    themeVariables: colours(),
+    maxTextSize: longestSource,
+    maxEdges: 250,
+    suppressErrorRendering: true,
+    sequence: { useMaxWidth: true },
+  })
+  const id = `vantle-diagram-${++sequence}-`
+  const { svg } = await mermaid.render(id, source)
+  const safe = DOMPurify.sanitize(svg, {
+    USE_PROFILES: { svg: true, svgFilters: true },
+    FORBID_TAGS: ['foreignObject', 'script', 'image', 'a', 'animate', 'set'],
+  })
+  if (drawings.size >= keptDrawings) drawings.delete(drawings.keys().next().value!)
+  const result = { svg: safe, id }
+  drawings.set(key, result)
+  return result
+}

@@ -1,0 +1,143 @@
+import type { MarkedExtension, TokenizerAndRendererExtension, Tokens } from 'marked'
+import { escapeHtml } from '../../shell/text'
+
+const mostFormulas = 200
+const longestFormula = 12_000
+
+/** Marks our placeholders, so that an attribute written in the text itself is never taken for one. */
+const secret = crypto.getRandomValues(new Uint32Array(4)).join('-')
+let formulas = 0
+let typeset: typeof import('katex')['default']['render'] | undefined
+let loading: Promise<void> | undefined
+const waiting = new Set<() => void>()
+
+/** Calls `redraw` when the typesetter has arrived: texts with formulas look different from then on. */
+export function onFormulasReady(redraw: () => void): void {
+  waiting.add(redraw)
+}
+
+/** Loads the typesetter. Only pages that show a text just once need to wait for it. */
+export function loadFormulas(): Promise<void> {
+  loading ??= Promise.all([import('katex'), import('katex/dist/katex.min.css')]).then(
+    ([{ default: katex }]) => {
+      typeset = katex.render
+      for (const redraw of waiting) redraw()
+    },
+    () => {
+      loading = undefined // the next formula tries again
+    },
+  )
+  return loading
+}
+
+/** A new text begins: it may hold so many formulas of its own. */
+export function countFormulas(): void {
+  formulas = 0
+}
+
+/** Puts formulas into their places in a text that is safe already. */
+export function typesetFormulas(root: ParentNode): void {
+  for (const element of root.querySelectorAll<HTMLElement>('[data-formula]')) {
+    const [mark, kind] = element.dataset.formula!.split(' ')
+    delete element.dataset.formula
+    if (mark !== secret) continue
+    element.className = `math-${kind}`
+    if (typeset) tryToTypeset(typeset, element, kind === 'block')
+    else void loadFormulas()
+  }
+}
+
+/** The TeX between the delimiters. */
+function inside(source: string): string {
+  const edge = /^\$(?!\$)/.test(source) ? 1 : 2
+  return source.slice(edge, -edge)
+}
+
+function tryToTypeset(render: NonNullable<typeof typeset>, element: HTMLElement, displayMode: boolean): void {
+  const source = element.textContent
+  try {
+    render(inside(source), element, {
+      displayMode,
+      throwOnError: false,
+      errorColor: 'var(--bad)',
+      trust: false,
+      strict: 'ignore',
+      maxExpand: 1_000,
+      maxSize: 20,
+      output: 'htmlAndMathml',
+    })
+  } catch {
+    element.textContent = source
+  }
+}
+
+interface Formula extends Tokens.Generic {
+  raw: string
+  /** As written, with its delimiters. */
+  source: string
+  kind: 'block' | 'inline'
+}
+
+/** The source stands in its place until it is typeset. */
+function placeholder(tag: 'div' | 'span', { source, kind }: Formula): string {
+  formulas++
+  const text = escapeHtml(source)
+  if (formulas > mostFormulas || inside(source).length > longestFormula) return `<code>${text}</code>`
+  return `<${tag} data-formula="${secret} ${kind}">${text}</${tag}>`
+}
+
+const blockMath: TokenizerAndRendererExtension = {
+  name: 'blockMath',
+  level: 'block',
+  start(text) {
+    const line = /\n {0,3}(?:\\\[|\$\$)/.exec(text)
+    return line ? line.index + 1 : undefined
+  },
+  tokenizer(text) {
+    const [raw, source] = /^ {0,3}(\\\[[\s\S]+?\\\]|\$\$[\s\S]+?\$\$)[ \t]*(?:\n|$)/.exec(text) ?? []
+    return raw ? ({ type: 'blockMath', raw, source: source!, kind: 'block' } satisfies Formula) : undefined
+  },
+  renderer: token => placeholder('div', token as Formula),
+}
+
+const inlineMath: TokenizerAndRendererExtension = {
+  name: 'inlineMath',
+  level: 'inline',
+  start: text => /\\[[(]|\$/.exec(text)?.index,
+  tokenizer(text) {
+    const display = /^(?:\\\[[\s\S]+?\\\]|\$\$[\s\S]+?\$\$)/.exec(text)?.[0]
+    // Between single dollars stands no space at the edges, and no digit follows: $5 and $6 are prices.
+    const inline = /^(?:\\\([\s\S]+?\\\)|\$(?!\s)(?:\\.|[^\\$\n])+(?<!\s)\$(?!\d))/.exec(text)?.[0]
+    const raw = display ?? inline
+    return raw
+      ? ({ type: 'inlineMath', raw, source: raw, kind: display ? 'block' : 'inline' } satisfies Formula)
+      : undefined
+  },
+  renderer: token => placeholder('span', token as Formula),
+}
+
+const cjk = String.raw`\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af`
+const closedByPunctuation = new RegExp(
+  String.raw`^\*\*(?!\s)([^*\n\\\x60]*[。！？；：、，）》」』】〉”’])\*\*(?=[${cjk}])`,
+)
+
+/** The standard rules leave `**中文。**后文` as it is: there, a word must be parted from the asterisks by a space. */
+const cjkStrong: TokenizerAndRendererExtension = {
+  name: 'cjkStrong',
+  level: 'inline',
+  start(text) {
+    const index = text.indexOf('**')
+    return index < 0 ? undefined : index
+  },
+  tokenizer(text) {
+    const [raw, inner] = closedByPunctuation.exec(text) ?? []
+    if (!raw || !inner || !new RegExp(`[${cjk}]`).test(inner)) return undefined
+    return { type: 'cjkStrong', raw, tokens: this.lexer.inlineTokens(inner) }
+  },
+  renderer(token) {
+    return `<strong>${this.parser.parseInline(token.tokens ?? [])}</strong>`
+  },
+}
+
+/** Formulas in TeX, and emphasis that ends in Chinese punctuation. */
+export const mathAndCjk: MarkedExtension = { extensions: [cjkStrong, blockMath, inlineMath] }

@@ -1,0 +1,168 @@
+import DOMPurify from 'dompurify'
+import type { Token } from 'marked'
+import { Marked, Tokenizer } from 'marked'
+import { iconMarkup } from '../../shell/frame/icons'
+import { escapeHtml } from '../../shell/text'
+import { countFormulas, mathAndCjk, onFormulasReady, typesetFormulas } from './markdown-math'
+import { linkLocalServices } from './service-links'
+
+export { loadFormulas, onFormulasReady } from './markdown-math'
+
+const keptTexts = 200
+const keptBlocks = 1_000
+const longestKept = 100_000
+
+/** Finished markup by its text, the oldest first. */
+const texts = new Map<string, string>()
+let lastText = ''
+/** Finished markup of single blocks: a growing text costs no more than its last one. */
+const blocks = new Map<string, string>()
+
+/** Markup of an agent's text that is safe to place in the page. Its links work inside an element `.bubble`. */
+export function markdown(text = ''): string {
+  const known = texts.get(text)
+  if (known !== undefined) return known
+  countFormulas()
+  const parts = independentBlocks(marked.lexer(text)).map(tokens => marked.parser(tokens))
+  const markup = finished(parts).join('')
+  if (text.length >= longestKept) return markup
+  if (text.startsWith(lastText)) texts.delete(lastText) // a reply that grows is kept once, not at each length
+  lastText = text
+  keep(texts, text, markup, keptTexts)
+  return markup
+}
+
+onFormulasReady(() => {
+  texts.clear()
+  blocks.clear()
+})
+
+/** Notes how far code, tables and diagrams are scrolled. The returned function brings them back there. */
+export function preserveMarkdownScroll(root: ParentNode): () => void {
+  const find = () => [...root.querySelectorAll('pre, .md-table-scroll, .md-diagram')]
+  const offsets = find().map(({ scrollLeft, scrollTop }) => [scrollLeft, scrollTop] as const)
+  return () => {
+    if (!offsets.some(([left, top]) => left || top)) return
+    find().forEach((element, index) => {
+      const [left, top] = offsets[index] ?? []
+      if (left !== undefined) Object.assign(element, { scrollLeft: left, scrollTop: top })
+    })
+  }
+}
+
+function keep(cache: Map<string, string>, key: string, markup: string, most: number): void {
+  if (cache.size >= most) cache.delete(cache.keys().next().value!)
+  cache.set(key, markup)
+}
+
+/** Raw markup may open an element that a later block closes: from there on all blocks stay together. */
+function independentBlocks(tokens: Token[]): Token[][] {
+  const raw = tokens.findIndex(token => token.type === 'html')
+  if (raw < 0) return tokens.map(token => [token])
+  return [...tokens.slice(0, raw).map(token => [token]), tokens.slice(raw)]
+}
+
+const marked = new Marked({ gfm: true, breaks: true }, mathAndCjk, {
+  tokenizer: {
+    url(text) {
+      const end = text.search(/[\s\u3000-\u303f\uff00-\uffef]/) // an address ends at Chinese punctuation
+      return Tokenizer.prototype.url.call(this, end < 0 ? text : text.slice(0, end))
+    },
+  },
+  renderer: {
+    // Addresses stay as they were written: many are paths on the server.
+    link({ href, title, tokens, raw }) {
+      const path = /\]\(<?([a-z]:\\[^\s<>)]*)/i.exec(raw)?.[1] ?? href
+      const hint = title ? ` title="${escapeHtml(title)}"` : ''
+      return `<a href="${escapeHtml(path)}"${hint}>${this.parser.parseInline(tokens)}</a>`
+    },
+    image({ href, title, text }) {
+      return `<img src="${escapeHtml(href)}" alt="${escapeHtml(text)}" title="${escapeHtml(title ?? '')}">`
+    },
+    listitem({ task, checked, tokens }) {
+      const state = task ? ` class="task-${checked ? 'done' : 'open'}"` : ''
+      return `<li${state}>${this.parser.parse(tokens)}</li>\n`
+    },
+    checkbox: () => '',
+  },
+})
+
+/** The markup of each block as it may stand in the page. */
+function finished(parts: string[]): string[] {
+  const fresh = parts.filter(part => !blocks.has(part))
+  // All at once: the sanitiser makes a document for each call.
+  const boxes = fresh.length ? safe(fresh) : []
+  const made = new Map(boxes.map((box, index) => [fresh[index]!, complete(box)]))
+  const result = parts.map(part => blocks.get(part) ?? made.get(part)!)
+  // The last block is still growing while a reply streams in: it is kept with the whole text only.
+  made.delete(parts.at(-1)!)
+  for (const [part, markup] of made) keep(blocks, part, markup, keptBlocks)
+  return result
+}
+
+function complete(box: Element): string {
+  typesetFormulas(box)
+  linkLocalServices(box)
+  for (const block of box.querySelectorAll('pre, table')) wrap(block)
+  return box.innerHTML
+}
+
+/**
+ * What a text may hold: words and their order, no parts of an app. Ids, names, labels and classes are missing on
+ * purpose, so that nothing in a message looks, acts or is found like a part of ours.
+ */
+const rules = {
+  RETURN_DOM_FRAGMENT: true as const,
+  ALLOWED_TAGS: (
+    'a abbr b bdi bdo blockquote br caption center cite code col colgroup dd del details dfn div dl dt em ' +
+    'figcaption figure h1 h2 h3 h4 h5 h6 hr i ins kbd li mark ol p pre q rp rt ruby s samp small span strike ' +
+    'strong sub summary sup table tbody td tfoot th thead time tr tt u ul var wbr #text'
+  ).split(' '),
+  ALLOWED_ATTR:
+    'align class colspan data-formula dir href lang open reversed rowspan start title value'.split(' '),
+  ALLOW_DATA_ATTR: false,
+  ALLOW_ARIA_ATTR: false,
+  // Paths on the server open in the file reader: relative, absolute, "file:", "sandbox:" and "C:\".
+  ALLOWED_URI_REGEXP:
+    /^(?:(?:https?|ftps?|mailto|tel|callto|sms|cid|xmpp|matrix|file|sandbox):|[a-z]:[\\/]|[^a-z]|[a-z+.-]+(?:[^a-z+.\-:]|$))/i,
+}
+const ourClasses = /^(?:language-\S+|task-(?:open|done)|md-image-link)$/
+
+/** Each part in an element of its own, which nothing written in it can close. */
+function safe(parts: string[]): Element[] {
+  const inert = document.createElement('template').content.ownerDocument // in which nothing loads or runs
+  const root = inert.createElement('div')
+  for (const part of parts) root.appendChild(inert.createElement('div')).innerHTML = part
+  for (const image of root.querySelectorAll('img')) image.replaceWith(imageLink(image))
+  const clean = DOMPurify.sanitize(root, rules)!.firstElementChild!
+  for (const element of clean.querySelectorAll('[class]')) {
+    if (!ourClasses.test(element.className)) element.removeAttribute('class')
+  }
+  return [...clean.children]
+}
+
+/** Images become links: a message loads nothing by itself. */
+function imageLink(image: HTMLImageElement): HTMLAnchorElement {
+  const link = document.createElement('a')
+  link.className = 'md-image-link'
+  link.setAttribute('href', image.getAttribute('src') ?? '')
+  link.textContent = `查看图片：${image.alt || image.title || '图片'}`
+  return link
+}
+
+/** Gives code and tables a button that copies them, and tables a box to scroll in. */
+function wrap(block: Element): void {
+  const isTable = block.localName === 'table'
+  const title = isTable ? '复制表格' : '复制完整代码'
+  const section = document.createElement('section')
+  section.className = 'md-block'
+  section.innerHTML =
+    `<div class="md-block-tools"><button type="button" class="icon small md-copy" title="${title}" ` +
+    `aria-label="${title}">${iconMarkup('copy')}</button></div>`
+  block.replaceWith(section)
+  const box = isTable ? document.createElement('div') : section
+  box.append(block)
+  if (!isTable) return
+  box.className = 'md-table-scroll'
+  section.append(box)
+}

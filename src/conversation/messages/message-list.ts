@@ -1,0 +1,189 @@
+import { html, nothing, render } from 'lit-html'
+import { guard } from 'lit-html/directives/guard.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { $ } from '../../shell/frame/elements'
+import { icon } from '../../shell/frame/icons'
+import { emptyState, iconButton, loadingSheets } from '../../shell/frame/parts'
+import { hooks, provide } from '../../shell/hooks'
+import { agentName, isClaude, store } from '../../shell/store'
+import { cached } from '../../shell/sync/cache'
+import { watchHistory } from '../../shell/sync/history'
+import { holdReadingPlace } from '../../shell/sync/reading-place'
+import { orderedRecords } from '../../shell/sync/records'
+import { elapsedDuration, statuses } from '../../shell/text'
+import type { SessionStatus, TimelineItem } from '../../shell/types'
+import { updateScrollDown } from '../chat-navigation'
+import { loadImages } from '../images/conversation-images'
+import { type ConversationRow, conversationRows, conversationTurns, isBusy } from './conversation-rows'
+import { editRefusedMessage } from './message-actions'
+import { conversationMessageHtml } from './message-markup'
+import { recentSessionsView } from './recent-sessions'
+import { fillVisibleBubbles, fromEnd, isFollowing } from './reply-stream'
+import { toolHtml } from './tool-card'
+
+/** So close to its end, the list stays there when it is drawn. */
+const followMargin = 100
+/** The newest rows are always laid out, so that the list's end is where it says. */
+const nearRows = 20
+
+export function initMessageList(): void {
+  provide({ renderMessages })
+}
+
+/** Draws the open conversation, or the recent sessions. May be called at any time. */
+export function renderMessages(): void {
+  if (store.chatTouchActive || (store.current && store.chatSelectionActive)) {
+    store.chatTouchPendingRender = true
+    return
+  }
+  const list = $('message-list')
+  if (!store.current) {
+    render(recentSessionsView(), list)
+    hooks.renderActivity?.()
+    updateScrollDown()
+    return
+  }
+  const follow = isFollowing() && fromEnd() < followMargin
+  const keepPlace = follow ? null : holdReadingPlace()
+  render(conversationView(), list)
+  markNearTurns(list)
+  hooks.renderActivity?.()
+  keepPlace?.()
+  fillVisibleBubbles(follow)
+  if (store.hasOlder) watchHistory()
+  loadImages()
+  updateScrollDown()
+}
+
+function conversationView() {
+  const sid = store.current!.id
+  const latestTurn = store.pendingTurnTimes.has(sid) ? undefined : store.turnTimes.get(sid)?.turnId
+  const rows = conversationRows(orderedRecords(), { ...store, latestTurn })
+  const claudeBusy = isClaude() && isBusy(store.current?.status)
+  const isEmpty = rows.every(row => row.kind === 'older')
+  const shown = (row: ConversationRow) => shownBy(row, claudeBusy)
+  const row = (row: ConversationRow) => guard(shown(row), () => rowView(row))
+  return html`${repeat(
+    conversationTurns(rows),
+    turn => turn.key,
+    ({ rows }) =>
+      rows[0]!.kind === 'older'
+        ? rowView(rows[0]!)
+        : guard(
+            rows.flatMap(row => [row.key, ...shown(row)]),
+            () => html`<div class="turn">${repeat(rows, row => row.key, row)}</div>`,
+          ),
+  )}${isEmpty ? emptyList() : nothing}`
+}
+
+/** Only the host knows that a conversation is new: until it has answered, there may be much in it. */
+function emptyList() {
+  return store.historyReady ? emptyState('terminal', agentName(), '新对话') : loadingSheets()
+}
+
+/** Everything that a row's look depends on: it is drawn again only when one of these has changed. */
+function shownBy(row: ConversationRow, claudeBusy: boolean): unknown[] {
+  switch (row.kind) {
+    case 'message': {
+      const { item } = row
+      if (item.type === 'plan') return [{}] // its button depends on the run
+      if (item.type !== 'userMessage') return [item]
+      if (!('messageId' in item)) return [item, claudeBusy]
+      const queued = store.messageQueue.find(({ id }) => id === item.messageId)
+      return [item, queued?.status, store.current?.manually_stopped]
+    }
+    case 'note':
+      return [row.item, row.repeats]
+    case 'steps': {
+      const open = isOpen(row.key, row.done)
+      const cards = open ? row.items.flatMap(item => [item, isOpen(item.id, item.completed === true)]) : []
+      return [row.items.length, row.done, open, ...cards]
+    }
+    case 'outcome':
+      return [row.metric, row.planned]
+    default:
+      return []
+  }
+}
+
+function rowView(row: ConversationRow) {
+  switch (row.kind) {
+    case 'older': // shell/sync/history.ts fills it
+      return html`<div class="load-history" role="status" aria-live="polite" aria-busy="false"></div>`
+    case 'message':
+      return conversationMessageHtml(row.item)
+    case 'note':
+      return noteView(row.item, row.repeats)
+    case 'steps':
+      return stepsView(row.key, row.items, row.done)
+    case 'outcome':
+      return html`<div class="turn-meta" data-item=${row.key}>${turnOutcome(row.metric.status, row.planned)} · 已用时 ${elapsedDuration(row.metric.start, row.metric.end)}</div>`
+  }
+}
+
+function noteView(item: TimelineItem, repeats: number) {
+  const { text, error, modelNotice } = item
+  if (!modelNotice) {
+    const count = repeats > 1 ? ` · 已重复 ${repeats} 次` : ''
+    return html`<div class=${error ? 'system-note error' : 'system-note'} data-item=${item.id}>${text}${count}</div>`
+  }
+  return html`<div class="system-note model-notice" data-item=${item.id}>${text}${
+    modelNotice.retryMessage
+      ? iconButton({
+          icon: 'pencil',
+          title: '修改该提问',
+          name: 'edit-refused-message',
+          small: true,
+          click: () => editRefusedMessage(item),
+        })
+      : nothing
+  }</div>`
+}
+
+/** Steps are drawn only while their group is open: a long turn costs one line. */
+function stepsView(key: string, items: TimelineItem[], done: boolean) {
+  const open = isOpen(key, done)
+  const card = (item: TimelineItem) => {
+    const completed = item.completed === true
+    const shown = isOpen(item.id, completed)
+    return toolHtml(item, { open: shown, toggle: event => toggle(event, item.id, shown, completed) })
+  }
+  return html`<details class="process-group" data-item=${key} data-completed=${String(done)} ?open=${open}>
+    <summary @click=${(event: Event) => toggle(event, key, open, done)}>${icon('list-tree')}执行过程 · ${items.length} 项${icon('chevron-down')}</summary>
+    ${open ? html`<div class="line">${repeat(items, item => item.id, card)}</div>` : nothing}
+  </details>`
+}
+
+/** What was opened while it ran closes when it is done; what was opened afterwards stays open. */
+function isOpen(key: string, done: boolean): boolean {
+  const { open = false, completed = false } = store.detailPreferences.get(key) ?? {}
+  return open && (completed || !done)
+}
+
+function toggle(event: Event, key: string, open: boolean, completed: boolean): void {
+  event.preventDefault() // the template opens and closes it
+  store.detailPreferences.set(key, { open: !open, completed })
+  void cached(`details:${store.current?.id}`, [...store.detailPreferences])
+  renderMessages()
+}
+
+/** How a turn has ended; `planned` says that it has brought a plan. */
+export function turnOutcome(status: string, planned: boolean): string {
+  if (planned && status === 'completed') return '计划已生成'
+  return statuses[status as SessionStatus] ?? '回复是否结束尚不清楚'
+}
+
+let near: Element[] = []
+
+/** Turns out of view aren't laid out, but the newest always are: the list's end is where it says. */
+function markNearTurns(list: Element): void {
+  const newest: Element[] = []
+  let rows = 0
+  for (let turn = list.lastElementChild; turn && rows < nearRows; turn = turn.previousElementSibling) {
+    newest.push(turn)
+    rows += turn.childElementCount
+  }
+  for (const turn of near) if (!newest.includes(turn)) turn.removeAttribute('data-near')
+  for (const turn of newest) turn.toggleAttribute('data-near', true)
+  near = newest
+}

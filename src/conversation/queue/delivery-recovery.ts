@@ -1,0 +1,185 @@
+import { html, nothing } from 'lit-html'
+import { errorText, isAbort } from '../../shell/errors'
+import { whileBusy } from '../../shell/frame/busy'
+import { closeModal, openPage } from '../../shell/frame/dialog'
+import { toast } from '../../shell/frame/notices'
+import { hooks } from '../../shell/hooks'
+import { activeServerProfile } from '../../shell/host'
+import { store } from '../../shell/store'
+import { drawDelivery, flushOutbox, outbox, persistOutbox } from '../../shell/sync/outbox'
+import { reconcileTimelineOutbox } from '../../shell/sync/receipts'
+import { api } from '../../shell/transport'
+import type { OutboxEntry, QueueEntry, QueueReceipt } from '../../shell/types'
+import { sessionEventList } from '../session-events'
+import { queuePath } from './queue-actions'
+import { echoes } from './queue-panel'
+
+/** Lets the user settle what became of a message. */
+export function recoverQueuedMessage(sid: string, id: string): void {
+  hooks.setComposerPanel?.(null)
+  const entry = refusedEntry(sid, id)
+  if (entry) showRefusal(sid, entry)
+  else showDeliveryCheck(sid, id)
+}
+
+/** A message that the host has refused and never taken. */
+function refusedEntry(sid: string, id: string): OutboxEntry | undefined {
+  const entry = outbox(sid).get(id)
+  return entry?.state === 'rejected' && !entry.serverSeen ? entry : undefined
+}
+
+function showRefusal(sid: string, { messageId: id, rejection }: OutboxEntry): void {
+  const page = openPage('outbox-recovery', '提交被拒绝')
+
+  async function retry(): Promise<void> {
+    const entry = refusedEntry(sid, id)
+    if (!entry) closeModal()
+    else if (store.outboxSubmitters.has(sid)) page.fail(new Error(busy))
+    else {
+      outbox(sid).set(id, { ...entry, state: 'recovering', rejection: '', retryAt: 0 })
+      closeModal()
+      const stored = persistOutbox(sid)
+      drawDelivery()
+      await stored
+      await flushOutbox(sid)
+    }
+  }
+
+  async function cancel(): Promise<void> {
+    page.setBlocked(true)
+    try {
+      await cancelRejectedOutbox(sid, id)
+    } catch (error) {
+      draw(true, errorText(error))
+      return
+    } finally {
+      page.setBlocked(false)
+    }
+    if (!page.signal.aborted) closeModal()
+    toast('消息已取消')
+    await flushOutbox(sid) // those that it held back
+  }
+
+  function draw(confirms = false, failure = ''): void {
+    page.draw(html`<p>服务器未确认接收这条消息，已暂停自动重试。请处理下方原因后重试；后续本地消息会保留原顺序等待。</p>
+      <p class="delivery-reason bad">${rejection || '服务器拒绝接收'}</p>
+      <div id="outbox-recovery-actions" class="dialog-actions" ?hidden=${confirms}>
+        ${
+          globalThis.VantleShare
+            ? nothing
+            : html`<button id="outbox-cancel" class="command danger" type="button" ?disabled=${confirms}
+                @click=${() => draw(true)}>取消此消息</button>`
+        }
+        <button id="outbox-retry" class="command primary" type="button" ?disabled=${confirms}
+          @click=${retry}>重试提交</button>
+      </div>
+      <div id="outbox-cancel-confirm" ?hidden=${!confirms}>
+        <p>确认取消这条未提交消息？确认后继续提交后续消息。</p>
+        <p id="outbox-cancel-error" class="form-error" role="alert" ?hidden=${!failure}>${failure}</p>
+        <div class="dialog-actions">
+          <button id="outbox-cancel-keep" class="command" type="button" @click=${() => draw()}>保留消息</button>
+          <button id="outbox-cancel-submit" class="command danger primary" type="button"
+            @click=${(event: Event) => whileBusy(event.currentTarget, cancel)}>确认取消</button>
+        </div>
+      </div>`)
+  }
+  draw()
+}
+
+const busy = '正在核对消息，请稍后重试'
+
+/** Takes back a message that the host has refused, there and here. Rejects where the outcome is unsure. */
+export async function cancelRejectedOutbox(sid: string, id: string): Promise<void> {
+  if (globalThis.VantleShare) throw new Error('共享会话暂不支持取消本机未提交消息')
+  if (store.current?.id !== sid || !refusedEntry(sid, id)) throw new Error('消息状态已变化，请重新查看')
+  if (store.outboxSubmitters.has(sid)) throw new Error(busy)
+  const lock = Symbol(sid)
+  store.outboxSubmitters.set(sid, lock)
+  try {
+    const receipt = await api<QueueReceipt>(`${queuePath(sid, id)}/cancel-unsubmitted`, { confirmed: true })
+    if (receipt?.id !== id || receipt.status !== 'cancelled' || receipt.durable !== true) {
+      throw new Error('取消结果未确认，原消息仍保留，可重试取消')
+    }
+    if (!refusedEntry(sid, id)) throw new Error('消息状态已变化，请核对接收结果')
+    outbox(sid).delete(id)
+    await persistOutbox(sid)
+  } finally {
+    if (store.outboxSubmitters.get(sid) === lock) store.outboxSubmitters.delete(sid)
+  }
+  if (store.current?.id === sid) drawDelivery()
+}
+
+function showDeliveryCheck(sid: string, id: string): void {
+  const page = openPage('delivery-check', '消息可能还没发出去')
+  const isOpen = () => store.current?.id === sid
+  const paused = isOpen() && store.current?.manually_stopped === true
+  const problem = queueRow(id)?.error || outbox(sid).get(id)?.deliveryError
+  const guest = globalThis.VantleShare && !globalThis.VantleShare.control
+
+  async function check(): Promise<void> {
+    if (!isOpen()) return
+    try {
+      const result = await page.reply(checkDelivery(sid, id))
+      if (isOpen()) draw(result)
+    } catch (error) {
+      if (!isAbort(error) && isOpen()) draw('暂时无法检查这条消息，消息已保留。请稍后重试。')
+    }
+  }
+
+  function draw(result = ''): void {
+    page.draw(html`<p>${
+      paused
+        ? '消息已保留，自动恢复已暂停。恢复会话连接后继续查看，请勿重复发送。'
+        : '消息已保留。重试会先查看 Agent 是否收到，不会另发一条相同消息。'
+    }</p>
+      ${
+        problem
+          ? html`<details id="queue-error-details" open><summary>查看详情</summary><pre>${problem}</pre></details>`
+          : nothing
+      }
+      <p id="queue-recheck-result" role="status" ?hidden=${!result}>${result}</p>
+      <div class="dialog-actions">
+        ${
+          paused && !guest
+            ? html`<button id="queue-session-actions" class="command" type="button"
+                @click=${() => isOpen() && hooks.sessionMenu?.(sid)}>会话操作</button>`
+            : nothing
+        }
+        <button id="queue-recheck" class="command primary" type="button"
+          @click=${(event: Event) => whileBusy(event.currentTarget, check)}>重新检查</button>
+      </div>`)
+  }
+  draw()
+}
+
+const queueRow = (id: string) => store.messageQueue.find(row => row.id === id)
+
+/** Asks the host again about a message of the open session, and says how it stands. Nothing is sent twice. */
+async function checkDelivery(sid: string, id: string): Promise<string> {
+  const entries = outbox(sid)
+  const entry = entries.get(id)
+  if (entry) entries.set(id, { ...entry, retryAt: 0, timelineRetryAt: 0 })
+  for (const row of sessionEventList(activeServerProfile, sid)) {
+    if (row.queueId === id) row.receiptRetryAt = 0
+  }
+  const left = () => store.current?.id !== sid
+  await reconcileTimelineOutbox(sid)
+  if (left()) return ''
+  const { queue } = await api<{ queue?: QueueEntry[] }>(`/sessions/${encodeURIComponent(sid)}/queue`)
+  if (left()) return ''
+  if (!Array.isArray(queue)) throw new Error('无法读取排队消息，请重试')
+  store.messageQueue = queue
+  drawDelivery()
+  await flushOutbox(sid)
+  return deliveryResult(id, outbox(sid).get(id))
+}
+
+function deliveryResult(id: string, entry: OutboxEntry | undefined): string {
+  const row = queueRow(id)
+  if (row?.waiting?.message) return row.waiting.message
+  if (row?.status === 'failed') return '仍未查到 Agent 是否收到，消息继续保留。'
+  if (row) return '消息仍在等待发送。'
+  if (echoes().has(id) || entry?.state === 'sent') return 'Agent 已收到这条消息。'
+  if (entry) return '消息可能还没发出去，已保留并继续重试。'
+  return '这条消息已不在队列中，请刷新会话查看记录。'
+}

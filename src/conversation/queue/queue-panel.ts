@@ -1,0 +1,217 @@
+import { html, nothing, render } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { $ } from '../../shell/frame/elements'
+import type { IconName } from '../../shell/frame/icons'
+import { icon } from '../../shell/frame/icons'
+import { iconButton } from '../../shell/frame/parts'
+import { hooks } from '../../shell/hooks'
+import { isClaude, store } from '../../shell/store'
+import { localMessage, messageContent, outbox, persistOutbox, putEntry } from '../../shell/sync/outbox'
+import type { OutboxEntry, QueueEntry } from '../../shell/types'
+import { updateScrollDown } from '../chat-navigation'
+import { sameMessage } from '../composer/composer'
+import { recoverQueuedMessage } from './delivery-recovery'
+import { type LocalQueueRow, queueDeliveryState } from './delivery-state'
+import { cancelEdit, cancelQueued, editQueued, moveToTop, supplement } from './queue-actions'
+import { queueEditConflict } from './queue-edit-conflict'
+
+type QueueRow = QueueEntry | LocalQueueRow
+
+/** What the last drawing showed: a new row is announced, the rows of another session are not. */
+let drawn: { sid: string; ids: Set<string> } | null = null
+
+/** Brings the device's messages in step with the host's queue, and draws what waits for the open session. */
+export function renderQueue(): void {
+  const sid = store.current?.id ?? ''
+  hooks.renderClaudeSuggestion?.()
+  adoptHostQueue()
+  const rows = queuedRows()
+  const edited = store.queueEdits.get(sid)
+
+  if (drawn?.sid === sid && rows.some(row => !drawn?.ids.has(row.id))) hooks.flashQueueButton?.()
+  drawn = { sid, ids: new Set(rows.map(row => row.id)) }
+  render(queueView(rows, sid, edited), $('queue'))
+  if (!edited && !rows.length && store.composerPanel === 'queue') hooks.setComposerPanel?.(null)
+  hooks.renderQuickTools?.()
+  updateScrollDown()
+}
+
+/** What waits for the open session: the host's rows, then those that the host doesn't list yet. */
+export function queuedRows(): QueueRow[] {
+  const listed = new Set(store.messageQueue.map(row => row.id))
+  const unlisted = [...outbox().values()].filter(
+    ({ messageId, queueOnly, state }) => queueOnly && state !== 'failed' && !listed.has(messageId),
+  )
+  const echoed = unlisted.length ? echoes() : null
+  const local = unlisted.filter(entry => !echoed?.has(entry.messageId))
+  return [...store.messageQueue, ...local.map(localRow)]
+}
+
+function localRow({ messageId: id, body, serverSeen, deliveryError: error }: OutboxEntry): LocalQueueRow {
+  return { id, body, status: serverSeen ? 'failed' : 'submitting', error, local: true }
+}
+
+/** Ids of the messages that stand in the conversation for good. */
+export function echoes(): Set<string | undefined> {
+  const users = [...store.records.values()].filter(item => item.type === 'userMessage')
+  return new Set(users.map(item => item.clientId))
+}
+
+/** A queued message may have been written elsewhere; it belongs into the conversation all the same. */
+function adoptHostQueue(): void {
+  const entries = outbox()
+  const waiting = store.messageQueue.filter(row => entries.get(row.id)?.state !== 'sent')
+  if (waiting.length < store.messageQueue.length) store.messageQueue = waiting
+  const rows = new Map(waiting.map(row => [row.id, row]))
+  const echoed = rows.size ? echoes() : null
+  let changed = false
+  const put = (id: string, entry: OutboxEntry) => {
+    if (entries.get(id) === entry) return
+    putEntry(entries, id, entry)
+    changed = true
+  }
+  for (const [id, entry] of entries) if (!rows.has(id)) put(id, afterLeaving(entry))
+  for (const [id, row] of rows) if (!echoed?.has(id)) put(id, fromRow(entries.get(id), row))
+  if (changed) void persistOutbox()
+}
+
+/** The host had a message and lists it no more: only a receipt can say what became of it. */
+function afterLeaving(entry: OutboxEntry): OutboxEntry {
+  const { queueOnly, serverSeen, timelinePending, state } = entry
+  const lost = queueOnly && serverSeen && !timelinePending && state !== 'sent' && state !== 'recovering'
+  return lost ? { ...entry, state: 'recovering' } : entry
+}
+
+/** What the host's row makes of the device's message: the same object where it says nothing new. */
+function fromRow(entry: OutboxEntry | undefined, row: QueueEntry): OutboxEntry {
+  const known = entry ?? localMessage(row.id, row.body, 'queued')
+  const { body } = row
+  const state = row.status === 'failed' ? 'recovering' : 'queued'
+  const queueOnly = !row.display_in_chat
+  const same = sameMessage(known.body, body)
+  if (entry?.serverSeen && same && entry.state === state && entry.queueOnly === queueOnly) return entry
+  // The content is kept while it can be: it has the names that the user gave the files.
+  const words = same ? {} : { body, content: messageContent(body), goal: body.goal }
+  return { ...known, ...words, state, queueOnly, serverSeen: true }
+}
+
+/** Whether a message may be handed to the agent while it works. */
+export function canSupplement(row?: QueueEntry): boolean {
+  if (!row || store.current?.status !== 'running') return false
+  if (row.status !== 'queued' || row.channel === 'group-inbox') return false
+  return !isClaude() || !(row.body.goal || row.body.text.trimStart().startsWith('/'))
+}
+
+function queueView(rows: QueueRow[], sid: string, edited: string | undefined) {
+  return html`${waitingReason(rows, sid)}${edited ? editHeader(sid) : nothing}${repeat(
+    rows,
+    row => row.id,
+    (row, position) => rowView(row, position, row.id === edited),
+  )}${rows.length || edited ? nothing : html`<p class="queue-empty">暂无排队消息</p>`}`
+}
+
+function editHeader(sid: string) {
+  const conflict = Boolean(queueEditConflict(sid))
+  return html`<div class="queue-editing"><span>${conflict ? '编辑状态已变化，草稿保留' : '编辑排队消息'}</span>${iconButton(
+    {
+      icon: conflict ? 'info' : 'undo-2',
+      title: conflict ? '查看编辑状态' : '取消编辑',
+      name: 'queue-edit-cancel',
+      small: true,
+      click: cancelEdit,
+    },
+  )}</div>`
+}
+
+function rowView(row: QueueRow, position: number, edited: boolean) {
+  const { id, body, status } = row
+  const host = 'local' in row ? undefined : row
+  const guest = globalThis.VantleShare && !globalThis.VantleShare.control
+  const locked = Boolean(guest) || host?.sharedEditable === false
+  const paused = status === 'editing'
+  const state = paused
+    ? { icon: 'pencil' as const, title: '编辑中 · 已暂停发送', label: '编辑中 · 已暂停发送' }
+    : queueDeliveryState(row)
+  const text = body.text || '附件消息'
+  const button = (
+    name: string,
+    title: string,
+    symbol: IconName,
+    usable: boolean,
+    work: (event: Event, row: QueueEntry) => void,
+  ) => {
+    const click = (event: Event) => host && work(event, host)
+    return iconButton({ name, title, icon: symbol, disabled: !host || locked || !usable, click, small: true })
+  }
+  const waits = status === 'queued'
+  const leaves = status === 'sending' || status === 'interrupting'
+
+  return html`<div class=${edited || paused ? 'queued-message is-editing' : 'queued-message'} data-queue-id=${id}
+    @pointerdown=${(event: PointerEvent) => hooks.queuePreviewStart?.(event, text)}>
+    ${button('queue-top', '置顶排队消息', 'arrow-up-to-line', waits && position > 0, moveToTop)}
+    <span class="queue-order">${position + 1}</span>
+    <span class=${status === 'failed' ? 'queue-status pending' : 'queue-status'} role="img" title=${state.title}
+      aria-label=${state.label}>${icon(state.icon, state.icon === 'loader-circle' ? 'spin' : '')}</span>
+    <span class="queue-text">${body.goal ? '目标 · ' : ''}${text}</span>
+    ${status === 'failed' ? recoverButton(id, Boolean(guest)) : nothing}
+    ${button('queue-steer', '补充到当前任务', 'corner-up-left', canSupplement(host), supplement)}
+    ${button('queue-edit', '编辑排队消息', 'pencil', waits || paused, editQueued)}
+    ${button('queue-cancel', '取消排队', 'x', !leaves, cancelQueued)}
+  </div>`
+}
+
+function recoverButton(id: string, guest: boolean) {
+  return iconButton({
+    name: 'queue-recover',
+    icon: guest ? 'refresh-cw' : 'info',
+    title: guest ? '确认发送状态' : '查看消息状态',
+    small: true,
+    disabled: guest,
+    click: () => store.current && recoverQueuedMessage(store.current.id, id),
+  })
+}
+
+type Way = { text: string; open(sid: string): void }
+
+function leaveFor(open: (sid: string) => void) {
+  return (sid: string) => {
+    hooks.setComposerPanel?.(null)
+    open(sid)
+  }
+}
+
+const settings: Way = { text: '查看设置', open: leaveFor(() => hooks.sessionSettings?.()) }
+const actions: Way = { text: '会话操作', open: leaveFor(sid => hooks.sessionMenu?.(sid)) }
+
+/** Where the user can do something about a message that waits. */
+const waysOut: Record<string, Way> = {
+  settings,
+  'settings-failed': settings,
+  'model-ready': settings,
+  request: { text: '处理请求', open: () => hooks.setComposerPanel?.('questions') },
+  paused: actions,
+  connection: actions,
+  refused: { text: '处理', open: sid => recoverQueuedMessage(sid, refusedMessage(sid)!) },
+}
+
+function refusedMessage(sid: string): string | undefined {
+  return [...outbox(sid).values()].find(({ state }) => state === 'rejected')?.messageId
+}
+
+function waitingReason(rows: QueueRow[], sid: string) {
+  const row = store.messageQueue.find(
+    ({ status, waiting }) => status === 'queued' && typeof waiting?.message === 'string',
+  )
+  const heldBack = rows.some(row => 'local' in row) && refusedMessage(sid)
+  const reason =
+    row?.waiting ?? (heldBack && { code: 'refused', message: '前面有消息提交被拒绝，处理后继续提交' })
+  if (!reason) return nothing
+  const { code, message = '' } = reason
+  const way = Object.hasOwn(waysOut, code) && waysOut[code]
+  const go = () => way && store.current?.id === sid && way.open(sid)
+  return html`<div class="queue-waiting-reason" role="status"><span>${message.slice(0, 240)}</span>${
+    way
+      ? html`<button class="queue-wait-action command small" type="button" @click=${go}>${way.text}</button>`
+      : nothing
+  }</div>`
+}

@@ -1,0 +1,129 @@
+import { assert, test } from 'vitest'
+import { startHost } from '../../../practice/host'
+import { type App, openApp } from '../../../practice/open-app'
+import type { PendingRequest } from '../../shell/types'
+
+/** A session whose agent waits for the user. */
+async function openAsking(...requests: PendingRequest[]) {
+  const host = startHost({ sessions: [{ id: 's1', requests }, { id: 's2' }] })
+  const app = await openApp(host, { session: 's1' })
+  const responses = () => host.requests.filter(({ call }) => call === respond).map(({ body }) => body)
+  return { host, app, responses }
+}
+
+const respond = 'POST /sessions/s1/respond'
+
+function question(requestId: unknown, text: string, more: object = {}): PendingRequest {
+  const options = [{ label: '跳过' }, { label: '排队' }]
+  const questions = [{ id: 'q', question: text, options, ...more }]
+  return { method: 'item/tool/requestUserInput', payload: { requestId, questions } }
+}
+
+function approval(requestId: unknown, command: string): PendingRequest {
+  return { method: 'item/commandExecution/requestApproval', payload: { requestId, command } }
+}
+
+const fields = (app: App) => [...app.document.querySelectorAll<HTMLInputElement>('.question-text')]
+const isOpen = (app: App) => app.find('#composer-popover').checkVisibility()
+
+test('an approval is answered once, and its request never shows again', async () => {
+  const { host, app, responses } = await openAsking(approval(7, 'pnpm test'), approval('7', 'rm -r dist'))
+  const release = host.hold(respond)
+
+  const allow = await app.waitFor(() => app.document.querySelector<HTMLElement>('.decide'))
+  allow.click()
+  allow.click()
+  await host.received(respond)
+  assert.equal(app.text('#question-count'), '1')
+  assert.notInclude(app.text('#approvals'), 'pnpm test')
+  release()
+  await app.tap('拒绝')
+  await app.waitFor(() => !isOpen(app))
+
+  assert.deepEqual(
+    responses().map(({ requestId, decision }) => [requestId, decision]),
+    [
+      [7, 'accept'],
+      ['7', 'decline'],
+    ],
+  )
+})
+
+test('what was typed stays with its own question, also when another one ends or the answer fails', async () => {
+  const { host, app, responses } = await openAsking(
+    question(1, '先问', { isSecret: true }),
+    question(2, '再问'),
+  )
+  await app.waitFor(() => fields(app).length === 2)
+  const [first, second] = fields(app)
+  await app.type('.question-text', '机密')
+  second!.focus()
+
+  const session = host.session('s1')
+  session.requests = session.requests.slice(1) // answered on another device
+  host.push('s1', 'thread/status/changed')
+  await app.waitFor(() => fields(app).length === 1)
+  assert.isFalse(first!.isConnected)
+  assert.equal(fields(app)[0], second)
+  assert.equal(second!.value, '')
+  assert.equal(app.document.activeElement, second)
+
+  await app.tap('排队')
+  await app.type('.question-text', '排队，最多三次')
+  host.fail(respond, 503, '服务正忙')
+  await app.tap('提交回答')
+  await app.waitFor(() => app.text('#toast').includes('回答发送未确认'))
+  assert.equal(app.find<HTMLInputElement>('.question-text').value, '排队，最多三次')
+  await app.tap('提交回答')
+  await app.waitFor(() => !isOpen(app))
+
+  assert.deepEqual(responses().at(-1).answers, { q: { answers: ['排队，最多三次'] } })
+  assert.equal(
+    app.text('#message-list').split('最多三次').length,
+    2,
+    'the answer stands in the conversation once',
+  )
+})
+
+test('an answer whose receipt was lost can be sent again, and stands once', async () => {
+  const { host, app, responses } = await openAsking(question(1, '怎么办？'))
+  const polls = host.hold('GET /sessions/s1/events')
+  await host.received('GET /sessions/s1/events', 2)
+  host.loseReply(respond)
+  await app.tap('排队')
+  await app.tap('提交回答')
+  await app.waitFor(() => app.text('#message-list').includes('回答未确认'))
+  await app.tap('提交回答')
+  await app.waitFor(() => app.text('#toast') === '回答已发送')
+  polls()
+  await app.waitFor(() => app.document.querySelector('[data-item^="answer-"]'), "the host's own record")
+
+  assert.equal(responses().length, 2)
+  assert.equal(app.document.querySelectorAll('.message.user').length, 1)
+})
+
+test('a closed panel opens for a new request only, and one with a used id is new', async () => {
+  const { host, app } = await openAsking(approval(1, 'pnpm test'))
+  const session = host.session('s1')
+  const ask = (...requests: PendingRequest[]) => {
+    session.requests = requests
+    host.push('s1', 'thread/status/changed')
+  }
+  await app.waitFor(() => isOpen(app))
+  await app.tap('#composer-popover-close')
+  ask(approval(1, 'pnpm test --run'))
+  await app.waitFor(() => app.find('#approvals').textContent?.includes('--run'))
+  assert.isFalse(isOpen(app))
+
+  await app.tap('#quick-questions')
+  await app.tap('允许一次')
+  await host.received(respond)
+  await app.waitFor(() => !isOpen(app))
+  await app.waitFor(() => app.text('#toast') === '操作已发送')
+  const polls = host.requests.length
+  await app.waitFor(() => host.requests.length > polls + 2, 'the host to be asked again')
+  ask(approval(1, 'pnpm build'))
+
+  await app.waitFor(() => isOpen(app))
+  assert.include(app.text('#approvals'), 'pnpm build')
+})

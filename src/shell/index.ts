@@ -1,6 +1,7 @@
 import './frame/tokens.css'
 import './frame/parts.css'
 import './frame/frame.css'
+import './frame/floating-menu.css'
 import { initBusy } from './frame/busy'
 import { initDialog } from './frame/dialog'
 import { findElements } from './frame/elements'

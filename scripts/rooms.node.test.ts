@@ -6,9 +6,10 @@ import { assert, test } from 'vitest'
 import { roomRules, rooms } from './rooms'
 
 const config = JSON.parse(readFileSync('biome.json', 'utf8'))
+const table = readFileSync('biome.rooms.json', 'utf8')
 
 test('the linter holds the rules that the list of rooms gives', () => {
-  assert.deepEqual(config.overrides, roomRules(), 'npm run rooms')
+  assert.deepEqual(JSON.parse(table).overrides, roomRules(), 'npm run rooms')
 })
 
 test('a room imports from those below it and from no other', () => {
@@ -25,6 +26,7 @@ test('a room imports from those below it and from no other', () => {
   ]
   const folder = mkdtempSync(join(tmpdir(), 'rooms-'))
   writeFileSync(join(folder, 'biome.json'), JSON.stringify({ ...config, $schema: undefined, vcs: undefined }))
+  writeFileSync(join(folder, 'biome.rooms.json'), table)
   for (const [index, [room, source]] of cases.entries()) {
     const file = join(folder, 'src', room, `case${index}.ts`)
     mkdirSync(dirname(file), { recursive: true })

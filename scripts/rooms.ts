@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 
 /** The rooms of the app, lowest first. A room imports only from those before it. */
 export const rooms = [
@@ -68,7 +68,5 @@ export function roomRules() {
 }
 
 if (process.argv[1]?.endsWith('rooms.ts')) {
-  const config = JSON.parse(readFileSync('biome.json', 'utf8'))
-  config.overrides = roomRules()
-  writeFileSync('biome.json', `${JSON.stringify(config, null, 2)}\n`)
+  writeFileSync('biome.rooms.json', `${JSON.stringify({ overrides: roomRules() }, null, 2)}\n`)
 }

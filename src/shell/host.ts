@@ -91,3 +91,8 @@ export function initHost(): void {
   const inset = globalThis.Native?.bottomInset?.()
   if (inset !== undefined) applyBottomInset(inset)
 }
+
+/** By the look itself: with the theme "system" the root has no `data-theme`. */
+export function isDark(): boolean {
+  return getComputedStyle(document.documentElement).colorScheme === 'dark'
+}

@@ -150,3 +150,8 @@ export function isClaude(state: { agent?: AgentKind } | null = store.current): b
 export function agentName(state: { agent?: AgentKind } | null = store.current): 'Claude Code' | 'Codex' {
   return isClaude(state) ? 'Claude Code' : 'Codex'
 }
+
+/** An upload or a send is under way, which a change of server or pairing would cut off. */
+export function isSending(): boolean {
+  return store.uploadStates.size > 0 || store.sending.size > 0
+}

@@ -38,11 +38,12 @@ export function messageId(): string {
 }
 
 /** Copies a text and says whether that worked. */
-export async function copyText(text: string): Promise<void> {
-  toast((await writeClipboard(text)) ? '已复制' : '复制失败，请长按文字手动复制')
+export async function copyText(text: string, notice = '已复制'): Promise<void> {
+  toast((await writeClipboard(text)) ? notice : '复制失败，请长按文字手动复制')
 }
 
-async function writeClipboard(text: string): Promise<boolean> {
+/** Copies without a notice, for a page that says the outcome in its own words. */
+export async function writeClipboard(text: string): Promise<boolean> {
   if (globalThis.Native?.copy) {
     globalThis.Native.copy(text)
     return true

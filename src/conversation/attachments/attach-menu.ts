@@ -7,9 +7,9 @@ import { toast } from '../../shell/frame/notices'
 import { emptyState, failureBanner, loadingSheets } from '../../shell/frame/parts'
 import { closeAttachMenu } from '../../shell/frame/views'
 import { hooks } from '../../shell/hooks'
+import { parsedAddress } from '../../shell/links'
 import { isClaude, store } from '../../shell/store'
 import { api } from '../../shell/transport'
-import { parsedAddress } from '../markdown/service-links'
 import { addAttachment, chooseUpload } from './uploads'
 
 /** The menu of what can go with a message. */

@@ -10,7 +10,7 @@ import { type ChoiceOption, choice } from '../../shell/frame/option-picker'
 import { failureBanner, iconButton } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
 import { activeServerProfile, bridgeRecord } from '../../shell/host'
-import { store } from '../../shell/store'
+import { isSending, store } from '../../shell/store'
 import { api, nativeCall } from '../../shell/transport'
 import type { ProjectRecord, SessionState } from '../../shell/types'
 import { showGlobalUploads } from './background-uploads'
@@ -80,8 +80,6 @@ function isShown({ id }: SharedFilesBatch): boolean {
   const { open, dataset } = $<HTMLDialogElement>('modal')
   return open && ['shared-files', 'upload-directory'].includes(dataset.view ?? '') && shownBatch === id
 }
-
-const isSending = () => store.uploadStates.size > 0 || store.sending.size > 0
 
 function destinationDialog(batch: SharedFilesBatch, profiles: ServerProfile[]): void {
   const paired = profiles.some(({ id }) => id === activeServerProfile)

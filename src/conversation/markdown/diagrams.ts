@@ -1,4 +1,5 @@
 import DOMPurify from 'dompurify'
+import { isDark } from '../../shell/host'
 import { fromEnd } from '../messages/reply-stream'
 
 const nearView = '300px'
@@ -38,10 +39,6 @@ export function initDiagrams(): void {
   new MutationObserver(scan).observe(document.documentElement, { attributeFilter: ['data-theme'] })
   matchMedia('(prefers-color-scheme: dark)').addEventListener('change', scan)
   scan()
-}
-
-function isDark(): boolean {
-  return getComputedStyle(document.documentElement).colorScheme === 'dark'
 }
 
 function keyOf(code: Element): string {

@@ -1,3 +1,4 @@
+import { parsedAddress } from '../../shell/links'
 /** A web address that can be opened directly or through a forward on the server. */
 export interface ServiceLinkTarget {
   url: URL
@@ -13,15 +14,6 @@ const localInText = new RegExp(
   String.raw`(?<![\w@.:/-])(?:https?://)?${local}:\d{1,5}(?!\d)(?:[/?#][^\s<>\u3000-\u303f\uff00-\uffef]*)?`,
   'gi',
 )
-
-/** What `URL.parse` gives, which older phones lack. */
-export function parsedAddress(address = '', base?: string): URL | null {
-  try {
-    return new URL(address, base)
-  } catch {
-    return null
-  }
-}
 
 /** Reads the address of a service on the host itself, such as "localhost:5173/docs". */
 export function localServiceUrl(href: string): ServiceLinkTarget | null {

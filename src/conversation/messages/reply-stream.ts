@@ -8,8 +8,8 @@ import { isAppForeground } from '../../shell/host'
 import { store } from '../../shell/store'
 import { holdReadingPlace } from '../../shell/sync/reading-place'
 import type { TimelineItem } from '../../shell/types'
-import { markdown, preserveMarkdownScroll } from '../markdown/markdown'
-import { drawBlocks, placeTail } from '../markdown/markdown-blocks'
+import { placeTail } from '../markdown/markdown-blocks'
+import { allMarkdown, asMarkdown, showMarkdown, shownMarkdown } from '../markdown/markdown-text'
 
 /** Text is on the screen so long after it arrived, in ms. */
 const delay = 180
@@ -135,7 +135,7 @@ function begin(id: string): StreamState {
     if (states.size < keptStates) break
     if (!completed || shown < text.length) continue
     states.delete(old)
-    if (bubble && texts.get(bubble) !== text) waiting.set(bubble, text)
+    if (bubble && shownMarkdown(bubble) !== text) waiting.set(bubble, text)
   }
   const state = { text: '', shown: 0, committed: 0, lastCommit: 0, completed: false, deadline: 0 }
   states.set(id, state)
@@ -205,34 +205,23 @@ function paint(state: StreamState): void {
   state.painted = { shown, text }
 }
 
-function showMarkdown(bubble: HTMLElement, text: string): void {
-  const restore = preserveMarkdownScroll(bubble)
-  drawBlocks(bubble, markdown(text))
-  restore()
-  texts.set(bubble, text)
-}
-
 // Bubbles. The list's template leaves them empty; what the reader sees is filled first.
 
-/** The text that each bubble shows. */
-const texts = new WeakMap<HTMLElement, string>()
 /** Bubbles whose text isn't there yet, as they came onto the page. */
 const waiting = new Map<HTMLElement, string>()
 
 /** The bubble of an agent's message or a plan. */
 export function replyBubble(item: TimelineItem, { readOnly = false } = {}): TemplateResult {
-  return html`<div class="bubble" ${filled(item, readOnly)}></div>`
+  return html`<div class="bubble" ${readOnly ? asMarkdown(item.text ?? '') : filled(item)}></div>`
 }
 
 const filled = directive(
   class extends Directive {
-    render(_item: TimelineItem, _readOnly: boolean) {
+    render(_item: TimelineItem) {
       return noChange
     }
-    override update({ element }: ElementPart, [item, readOnly]: [TimelineItem, boolean]) {
-      const bubble = element as HTMLElement
-      if (!readOnly) fillBubble(bubble, item)
-      else if (texts.get(bubble) !== item.text) showMarkdown(bubble, item.text ?? '')
+    override update({ element }: ElementPart, [item]: [TimelineItem]) {
+      fillBubble(element as HTMLElement, item)
       return noChange
     }
   },
@@ -246,15 +235,14 @@ function fillBubble(bubble: HTMLElement, item: TimelineItem): void {
     Object.assign(state, { bubble, tail: undefined, painted: undefined, committed: 0 })
   }
   const text = item.text ?? ''
-  if (!state && texts.get(bubble) !== text) waiting.set(bubble, text)
+  if (!state && shownMarkdown(bubble) !== text) waiting.set(bubble, text)
 }
 
-/** Renders the text of all bubbles again: something that it needs has arrived. The reader's place stays. */
+/** Renders all Markdown on the page again: something that it needs has arrived. The reader's place stays. */
 export function refillBubbles(): void {
   const streamed = new Set([...states.values()].map(state => state.bubble))
-  for (const bubble of document.querySelectorAll<HTMLElement>('.message > .bubble')) {
-    const text = texts.get(bubble)
-    if (text === undefined || streamed.has(bubble) || waiting.has(bubble)) continue
+  for (const [bubble, text] of allMarkdown()) {
+    if (streamed.has(bubble) || waiting.has(bubble)) continue
     if (bubble.closest('#messages')) waiting.set(bubble, text)
     else showMarkdown(bubble, text)
   }

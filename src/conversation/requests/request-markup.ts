@@ -4,6 +4,7 @@ import type { IconName } from '../../shell/frame/icons'
 import { icon } from '../../shell/frame/icons'
 import { toast } from '../../shell/frame/notices'
 import { choice } from '../../shell/frame/option-picker'
+import { outwardLink, webAddress } from '../../shell/links'
 import { store } from '../../shell/store'
 import type {
   Decision,
@@ -13,7 +14,6 @@ import type {
   RequestQuestion,
   RequestResponse,
 } from '../../shell/types'
-import { parsedAddress } from '../markdown/service-links'
 
 /** Where a request stands, and who takes its answer. */
 export interface RequestPlace {
@@ -128,13 +128,8 @@ function questionView(
 
 /** A link to the agent's own help page: only an address that can neither run anything nor carry a password. */
 export function nativeDialogHelp(address?: string) {
-  const url = parsedAddress(address)
-  if (url?.protocol !== 'https:' || url.username || url.password) return nothing
-  return outwardLink(url.href, '查看原生说明', 'native-dialog-help')
-}
-
-function outwardLink(href: string, text: string, name: string) {
-  return html`<a class="command ${name}" href=${href} target="_blank" rel="noopener noreferrer">${text}${icon('external-link')}</a>`
+  if (webAddress(address)?.protocol !== 'https:') return nothing
+  return outwardLink(address, '查看原生说明', { name: 'native-dialog-help' })
 }
 
 /** The form of an MCP server. */
@@ -148,12 +143,10 @@ function elicitationHtml(form: Elicitation, { key, answer, redraw }: RequestPlac
     const content = mode === 'form' ? { content: elicitationValues(fields, values()) } : {}
     answer({ decision: 'accept', ...content })
   }
-  const page = mode === 'url' ? parsedAddress(url) : null
-  const safe = page?.protocol === 'https:' || page?.protocol === 'http:'
   return html`<form class="approval elicitation" @submit=${submit}>
     <h3>${icon('funnel')}MCP · ${server}</h3>
     ${message ? html`<p>${message}</p>` : nothing}
-    ${safe ? outwardLink(page.href, '打开网页', '') : nothing}
+    ${mode === 'url' ? outwardLink(url, '打开网页') : nothing}
     ${mode === 'form' ? fields.map(field => fieldView(field, fieldValue(field, values()), write, redraw)) : nothing}
     <div class="decisions">
       <button class="command danger elicit-answer" type="button" title="拒绝请求" data-decision="decline"

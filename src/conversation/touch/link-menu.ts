@@ -1,6 +1,5 @@
 import { $ } from '../../shell/frame/elements'
 import {
-  appendConversationActions,
   drawn,
   type FloatingMenu,
   openFloatingMenu,
@@ -11,8 +10,10 @@ import { toast } from '../../shell/frame/notices'
 import { iconButton } from '../../shell/frame/parts'
 import { hooks, provide } from '../../shell/hooks'
 import { activeServerProfile } from '../../shell/host'
+import { openOutside } from '../../shell/links'
 import { copyText } from '../../shell/text'
 import { forwardServiceUrl } from '../markdown/service-links'
+import { appendConversationActions } from './menu-actions'
 import { clearChatSelection } from './text-selection'
 
 let menu: FloatingMenu | null = null
@@ -38,13 +39,8 @@ export function initLinkMenu(): void {
 /** Web pages open outside the app. Files of the project need the room that shows them. */
 function openLink(href: string): void {
   if (href.startsWith('#')) return
-  if (hooks.showConversationLink) {
-    hooks.showConversationLink(href)
-    return
-  }
-  if (!/^(https?:)?\/\//i.test(href)) toast('暂不支持此链接类型')
-  else if (globalThis.Native?.openBrowser) globalThis.Native.openBrowser(href)
-  else open(href, '_blank', 'noopener')
+  if (hooks.showConversationLink) hooks.showConversationLink(href)
+  else if (!openOutside(href)) toast('暂不支持此链接类型')
 }
 
 /** The link of a message or of the document reader that a pointer is on. */

@@ -1,6 +1,6 @@
 import { html } from 'lit-html'
 import { $ } from '../../shell/frame/elements'
-import { appendConversationActions, drawn, positionConversationMenu } from '../../shell/frame/floating-menu'
+import { drawn, positionConversationMenu } from '../../shell/frame/floating-menu'
 import { iconButton } from '../../shell/frame/parts'
 import {
   type Bounds,
@@ -17,6 +17,7 @@ import { quoteIntoComposer } from '../messages/message-actions'
 import { renderMessages } from '../messages/message-list'
 import { replyStream } from '../messages/reply-stream'
 import { dismissLinkCopyMenu } from './link-menu'
+import { appendConversationActions } from './menu-actions'
 import { dropDrawerSwipe } from './page-gestures'
 
 // On a phone the text of messages is selected by our own touches: the system's selection would be lost with each

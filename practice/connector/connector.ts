@@ -1,4 +1,5 @@
 import type { PendingRequest, ProjectRecord, SessionState, TimelineItem } from '../../src/shell/types'
+import { settingsAnswers } from './config/settings'
 import { eventAnswers } from './events'
 import { fileAnswers } from './files'
 import { projectAnswers } from './projects'
@@ -62,6 +63,7 @@ const answers: Answers = {
   ...queueAnswers,
   ...requestAnswers,
   ...fileAnswers,
+  ...settingsAnswers,
 }
 
 const routes = Object.entries(answers).map(([call, answer]) => {

@@ -113,6 +113,9 @@ function writeDown(session: HostSession, { seq, method, payload, created }: Time
     case 'thread/goal/cleared':
       session.goal = null
       break
+    case 'session/ready':
+      session.startedWith = { promptSuggestions: Boolean(session.state.claude_prompt_suggestions) }
+      break
     case 'turn/completed':
     case 'connection/closed':
       session.requests = [] // nobody waits for the answers any more

@@ -1,3 +1,4 @@
+import { isHeld } from '../../src/agent-config/effective-settings'
 import type { ContentPart, MessageBody, QueueEntry, QueueReceipt } from '../../src/shell/types'
 import { startTurn } from './agents/turn'
 import { emit } from './events'
@@ -107,7 +108,7 @@ export function take(world: World, session: HostSession, id: string, body: Messa
   const message = taken(session, body, 'queued')
   session.messages.set(id, message)
   // What the agent takes at once already stands in the conversation.
-  message.shown = isFree(session) && !session.queue.length
+  message.shown = isFree(session) && !awaitsSettings(session) && !session.queue.length
   session.queue = [
     ...session.queue,
     { id, status: 'queued', body, revision: 1, display_in_chat: message.shown },
@@ -191,6 +192,9 @@ function isFree({ run, state }: HostSession): boolean {
   )
 }
 
+/** No turn begins with settings that the user has replaced. */
+const awaitsSettings = ({ state }: HostSession) => isHeld(state.pending_config)
+
 const isCutOff = ({ state }: HostSession) => state.status === 'disconnected' || state.status === 'starting'
 
 /** Hands the first waiting message to an agent that has nothing to do. One that is being edited lets others pass. */
@@ -201,6 +205,7 @@ export function sendNext(world: World, session: HostSession): void {
     void reconnect(world, session)
     return
   }
+  if (awaitsSettings(session)) return
   session.queue = session.queue.map(other => (other === row ? { ...row, status: 'sending' } : other))
   session.messages.set(row.id, { ...session.messages.get(row.id)!, status: 'sending' })
   startTurn(world, session, row)
@@ -230,5 +235,10 @@ function whyWaiting(session: HostSession): QueueEntry['waiting'] {
   if (session.state.manually_stopped) return { code: 'paused', message: '会话已暂停，恢复连接后继续发送' }
   if (session.requests.length) return { code: 'request', message: '处理完当前请求后继续发送' }
   if (isCutOff(session)) return { code: 'connection', message: '正在重新连接 Agent，连上后自动发送' }
-  return undefined
+  const held = session.state.pending_config
+  if (!isHeld(held)) return undefined
+  if (held.status === 'failed')
+    return { code: 'settings-failed', message: '设置未生效，重试或取消后继续发送' }
+  if (held.waitingFor === 'gateway-ready') return { code: 'model-ready', message: '新模型连接就绪后继续发送' }
+  return { code: 'settings', message: '新设置生效后继续发送' }
 }

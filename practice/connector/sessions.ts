@@ -1,6 +1,7 @@
 import { endTurn } from './agents/turn'
 import { emit, spendTokens } from './events'
 import { type Answers, addSession, pause, Refusal, sessionOf, sessionState, update } from './world'
+import { usualSettings } from './worlds/models'
 
 export const sessionAnswers: Answers = {
   'GET /sessions': (world, { query }) => {
@@ -22,7 +23,7 @@ export const sessionAnswers: Answers = {
       claude_agent,
       project_id: project.id,
       project_name: project.name,
-      claude_prompt_suggestions: agent === 'claude',
+      ...usualSettings(agent),
     })
     emit(world, session, 'session/ready')
     return sessionState(session)

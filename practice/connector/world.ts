@@ -48,6 +48,12 @@ export interface HostSession {
   /** What happens now is written down as if it had happened so many seconds ago. */
   ago: number
   nativeHistory: boolean
+  /** `state.model` is a model of the gateway. */
+  gateway: boolean
+  /** A terminal is attached to the agent's own program: settings wait until it lets go. */
+  workView: boolean
+  /** What the agent's program was started with, of the settings that it reads only then. */
+  startedWith: { promptSuggestions: boolean }
   /** Called at the next change. */
   waiting: Set<() => void>
 }
@@ -131,6 +137,9 @@ export function addSession(world: World, state: Partial<SessionState> & { id: st
     run: null,
     ago: 0,
     nativeHistory: false,
+    gateway: false,
+    workView: false,
+    startedWith: { promptSuggestions: Boolean(state.claude_prompt_suggestions) },
     waiting: new Set(),
   }
   world.sessions.set(state.id, session)

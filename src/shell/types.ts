@@ -17,10 +17,42 @@ export type SessionStatus =
   | 'deleting'
   | 'archived'
 
-/** Settings that the host keeps until it can apply them. */
+/** What one save of a session's settings sends: only what it is about. */
+export interface SettingsBody {
+  model?: string
+  /** The agent's own model, for a session that leaves the gateway. */
+  nativeModel?: string
+  effort?: string
+  sandbox?: string
+  approval?: string
+  permission_mode?: string
+  mode?: string
+  prompt_suggestions?: boolean
+  output_style?: string
+}
+
+/** Settings that the host keeps until it can apply them. Those that have failed stay until saved anew or cancelled. */
 export interface PendingConfig {
   status: 'pending' | 'applying' | 'applied' | 'failed'
+  session_id?: string
+  body?: SettingsBody
+  /** The save has changed the session's binding to the model gateway. */
+  kind?: 'gateway'
+  /** Missing means the end of the turn. */
+  waitingFor?: 'cli-view' | 'gateway-ready' | 'connection' | (string & {})
   error?: string
+  /** A cancel must name it. */
+  revision?: string
+  result?: { reloadRequired?: boolean }
+}
+
+/** The reply to every save of settings. */
+export interface ConfigSubmitResult {
+  /** Missing where the settings apply at once. */
+  pendingConfig?: PendingConfig
+  deferred?: boolean
+  /** Something of it takes effect only when the session reconnects. */
+  reloadRequired?: boolean
 }
 
 export interface SessionState {

@@ -6,6 +6,7 @@ import { failureChart } from '../files'
 import { take } from '../queue'
 import { addSession, type HostSession, update, type World } from '../world'
 import { longConversation } from './long-conversation'
+import { usualSettings } from './models'
 import { type PastItem, writePast } from './past'
 
 const projects: ProjectRecord[] = [
@@ -130,7 +131,8 @@ export function demonstration(world: World): void {
   })
 
   function session(id: string, project_id: string, title: string): HostSession {
-    return addSession(world, { id, project_id, title, claude_prompt_suggestions: true })
+    const settings = usualSettings(projects.find(project => project.id === project_id)?.agent)
+    return addSession(world, { id, project_id, title, ...settings })
   }
 
   /** A session whose agent has nothing to do. */

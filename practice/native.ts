@@ -1,4 +1,4 @@
-import type { NativeBridge } from '../src/shell/types'
+import type { NativeBridge } from '../src/shell/bridge'
 import type { PracticeHost } from './host'
 
 /** A recording stand-in for the bridge object `Native`. */
@@ -94,7 +94,7 @@ export function practiceNative(host: PracticeHost, options: NativeOptions = {}):
     calls,
     called: operation => calls.filter(call => call.operation === operation).map(call => call.arguments),
     attach(page) {
-      const bridge: NativeBridge = {}
+      const bridge: Record<string, (...args: string[]) => unknown> = {}
       for (const [operation, answer] of Object.entries(getters)) {
         bridge[operation] = (...args) => {
           calls.push({ operation, arguments: args })

@@ -1,24 +1,37 @@
+import type { BridgeSettings, Getters, Parsed } from './bridge'
 import { publish } from './hooks'
 
 // Which of its three hosts the page runs in, which server it serves, and what that host keeps for it.
 
-interface BridgeSettings {
-  profileId?: string
-  paired?: boolean
-  server?: string
+/** What a getter's JSON text holds. */
+type Read<Name extends keyof Getters> = Parsed<ReturnType<Getters[Name]>>
+type GettersOf<Kind> = { [Name in keyof Getters]: Read<Name> extends Kind ? Name : never }[keyof Getters]
+
+/** A record of the native part; a missing operation or a damaged reply counts as empty. */
+export function bridgeRecord<Name extends Exclude<GettersOf<object>, GettersOf<unknown[]>>>(
+  getter: Name,
+  ...args: Parameters<Getters[Name]>
+): Partial<Read<Name>> {
+  return bridgeJson(getter, args) ?? {}
 }
 
-/** JSON text of the native part; a missing operation or a damaged reply counts as empty. */
-export function bridgeRecord<T extends object>(operation: string): Partial<T> {
+/** The same for a list. */
+export function bridgeList<Name extends GettersOf<unknown[]>>(getter: Name): Read<Name> {
+  const rows = bridgeJson(getter, [])
+  return (Array.isArray(rows) ? rows : []) as Read<Name>
+}
+
+function bridgeJson(getter: keyof Getters, args: unknown[]) {
+  const bridge = globalThis.Native as Record<string, ((...args: unknown[]) => string) | undefined> | undefined
   try {
-    return JSON.parse(globalThis.Native?.[operation]?.() ?? '{}') ?? {}
+    return JSON.parse(bridge?.[getter]?.(...args) ?? 'null')
   } catch {
-    return {}
+    return null
   }
 }
 
-export function bridgeSettings(): BridgeSettings {
-  return bridgeRecord<BridgeSettings>('settings')
+export function bridgeSettings(): Partial<BridgeSettings> {
+  return bridgeRecord('settings')
 }
 
 /** The server of this page. It never changes while the page lives: another server means a reload. */
@@ -63,7 +76,7 @@ export function writePreference(key: string, value: unknown): boolean {
   }
 }
 
-let appForeground = bridgeRecord<{ locked: boolean }>('appSecurity').locked !== true
+let appForeground = bridgeRecord('appSecurity').locked !== true
 
 /** The app is unlocked and the page visible: only then do the loops work. */
 export function isAppForeground(): boolean {

@@ -1,3 +1,4 @@
+import type { ServerProfile, ServerSnapshot } from './bridge'
 import type {
   AgentKind,
   AttachmentItem,
@@ -38,6 +39,11 @@ export const store = {
   appView: 'home' as View,
   /** Largest height of the window: a lower one means that a keyboard is open. chat-follow.ts */
   maxViewportHeight: 0,
+
+  // The user's servers; none without a native part. servers/
+  serverProfiles: [] as ServerProfile[],
+  /** The last probe of each, by profile. A rename in navigation/ replaces its row here too. */
+  serverSnapshots: new Map<string, ServerSnapshot>(),
 
   // The lists. sessions.ts, session actions of navigation/
   projects: [] as ProjectRecord[],

@@ -63,7 +63,7 @@ test('the native part answers each call by its id: whole, in pieces, with an err
   assert.equal((await failure(torn!)).message, '响应数据不完整，请重试')
   assert.deepInclude(await failure(refused!), { message: '没有此会话', requestId: d })
 
-  const picked = nativeCall('pick')
+  const picked = nativeCall('pick', 's1', 'image')
   const timedOut = failure(late!)
   vi.advanceTimersByTime(125_000)
   assert.equal((await timedOut).diagnostics?.exception, 'BridgeTimeout')

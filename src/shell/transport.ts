@@ -1,16 +1,10 @@
+import type { Calls, Method, RequestErrorDetails } from './bridge'
 import { recordRequestFailure } from './diagnostics'
 import { isAbort, userErrorMessage } from './errors'
 import { publish } from './hooks'
 import { activeServerProfile } from './host'
 import { messageId } from './text'
 import type { DiagnosticEntry } from './types'
-
-export interface RequestErrorDetails {
-  status?: number
-  contentType?: string | null
-  exception?: string
-  message?: string
-}
 
 /** A request that failed, with a message to show. */
 export class RequestError extends Error {
@@ -35,8 +29,6 @@ export function failureStatus(error: unknown): number {
   return status ?? diagnostics?.status ?? 0
 }
 
-type Method = 'GET' | 'POST' | 'PUT' | 'DELETE' | 'PATCH'
-
 /** Asks the connector of the active server. Without a body it reads, with one it posts. */
 export async function api<T>(
   path: string,
@@ -49,7 +41,7 @@ export async function api<T>(
   const context = { method, path: route, started: performance.now(), id: messageId() }
   try {
     if (globalThis.VantleShare) return (await globalThis.VantleShare.request(route, body, method)) as T
-    if (globalThis.Native) return await bridgeRequest<T>(method, route, body)
+    if (globalThis.Native) return await bridgeRequest<T>(activeServerProfile, method, route, body)
     return await browserRequest<T>(method, route, body)
   } catch (error) {
     if (isAbort(error)) throw error
@@ -65,11 +57,20 @@ function leavePage(): void {
   pageLife = new AbortController() // the browser may bring the same page back
 }
 
-function bridgeRequest<T>(method: Method, path: string, body: unknown): Promise<T> {
+/** Asks the connector of any server through the native part, past the log of failed requests. */
+export async function bridgeRequest<T>(
+  profile: string,
+  method: Method,
+  path: string,
+  body?: unknown,
+): Promise<T> {
   const text = JSON.stringify(body ?? {})
-  return globalThis.Native?.requestForProfile
-    ? nativeCall<T>('requestForProfile', activeServerProfile, method, path, text)
-    : nativeCall<T>('request', method, path, text)
+  // An older native part reaches the active server alone.
+  const older = !globalThis.Native?.requestForProfile && profile === activeServerProfile
+  const reply = await (older
+    ? nativeCall('request', method, path, text)
+    : nativeCall('requestForProfile', profile, method, path, text))
+  return reply as T
 }
 
 async function browserRequest<T>(method: Method, path: string, body: unknown): Promise<T> {
@@ -118,9 +119,16 @@ interface PendingCall {
 }
 
 /** These wait for a person or for long work on the host. */
-const slowActions = new Set([
-  ...['pick', 'pickMany', 'pickUploadDestination', 'upload', 'uploadSharedFiles', 'remoteSetup', 'sshFiles'],
-  ...['saveTextDocument', 'downloadProjectFiles', 'shareProjectFiles'],
+const slowActions = new Set<keyof Calls>([
+  'pick',
+  'pickMany',
+  'pickUploadDestination',
+  'upload',
+  'remoteSetup',
+  'sshFiles',
+  'saveTextDocument',
+  'downloadProjectFiles',
+  'shareProjectFiles',
 ])
 const pendingNative = new Map<string, PendingCall>()
 // A reply to a call of an earlier page must not match one of this page.
@@ -128,13 +136,16 @@ const requestPrefix = `${Math.random().toString(36).slice(2)}:`
 let requestNumber = 0
 
 /** Calls an asynchronous operation of the native part. */
-export function nativeCall<T>(action: string, ...args: unknown[]): Promise<T> {
+export function nativeCall<Name extends keyof Calls>(
+  action: Name,
+  ...args: Parameters<Calls[Name]>
+): Promise<ReturnType<Calls[Name]>> {
   const id = requestPrefix + ++requestNumber
-  return new Promise<T>((resolve, reject) => {
+  return new Promise((resolve, reject) => {
     const timer = setTimeout(() => timeOut(id, action), slowActions.has(action) ? 1_200_000 : 125_000)
     pendingNative.set(id, { resolve: resolve as (value: unknown) => void, reject, timer, chunks: [] })
     try {
-      const bridge = globalThis.Native
+      const bridge = globalThis.Native as Record<Name, ((id: string, ...args: unknown[]) => void) | undefined>
       if (!bridge?.[action]) throw new TypeError(`Native.${action} is not a function`)
       bridge[action](id, ...args)
     } catch (error) {
@@ -151,7 +162,7 @@ function settle(id: string): PendingCall | undefined {
   return call
 }
 
-function timeOut(id: string, action: string): void {
+function timeOut(id: string, action: keyof Calls): void {
   const call = settle(id)
   if (action === 'request' || action === 'requestForProfile') {
     try {

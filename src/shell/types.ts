@@ -575,12 +575,6 @@ export interface ShareContext {
   resume(): Promise<void>
 }
 
-/** The bridge to the native part. Any operation may be missing in an older one. */
-// biome-ignore lint/suspicious/noExplicitAny: the native part defines its operations
-export type NativeBridge = Record<string, ((...args: any[]) => any) | undefined>
-
 declare global {
-  var Native: NativeBridge | undefined
   var VantleShare: ShareContext | undefined
-  var VantleDesktop: unknown
 }

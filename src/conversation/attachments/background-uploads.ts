@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import type { NativeUploadTask } from '../../shell/bridge'
 import { errorText } from '../../shell/errors'
 import { whileBusy } from '../../shell/frame/busy'
 import { openPage } from '../../shell/frame/dialog'
@@ -14,23 +15,6 @@ import { nativeCall } from '../../shell/transport'
 import type { AttachmentItem } from '../../shell/types'
 import { savedPath, statusIcon, timeOfDay } from '../session-events'
 import { addAttachment } from './uploads'
-
-/** An upload that the native part goes on with while the page sleeps. */
-interface NativeUploadTask {
-  id: string
-  status: string
-  server?: string
-  title?: string
-  time?: number
-  detail?: string
-  percent?: number
-  result?: { items: AttachmentItem[] }
-  paths?: string[]
-  /** The files go to the session `target`, not into a folder. */
-  session?: boolean
-  profile?: string
-  target?: string
-}
 
 type TaskTab = 'server' | 'uploads' | 'downloads' | 'updates'
 

@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import type { ServerProfile, SharedFilesBatch } from '../../shell/bridge'
 import { errorText, isAbort } from '../../shell/errors'
 import { whileBusy } from '../../shell/frame/busy'
 import { closeModal, openPage, type Page } from '../../shell/frame/dialog'
@@ -16,22 +17,6 @@ import type { ProjectRecord, SessionState } from '../../shell/types'
 import { showGlobalUploads } from './background-uploads'
 import { pickUploadDirectory } from './upload-directory-picker'
 import { receiveSharedFiles } from './uploads'
-
-/** Files from outside the page, which the native part keeps until the user has said where they go. */
-interface SharedFilesBatch {
-  id: string
-  count: number
-  /** The native part is uploading it already. */
-  busy: boolean
-  /** Size of the largest file. */
-  largest: number
-}
-
-interface ServerProfile {
-  id: string
-  name: string
-  paired?: boolean
-}
 
 /** Larger files are saved into a folder instead of joining a message. */
 const largestAttachment = 12 * 2 ** 20
@@ -53,7 +38,7 @@ export async function showSharedFiles(): Promise<void> {
   }
   opening = true
   try {
-    const { profiles } = await nativeCall<{ profiles: ServerProfile[] }>('profiles', 'list', '{}')
+    const { profiles } = await nativeCall('profiles', 'list', '{}')
     // Another part of the app may have taken the files meanwhile.
     if (pendingBatch()?.id !== batch.id) return
     shownBatch = batch.id
@@ -67,12 +52,7 @@ export async function showSharedFiles(): Promise<void> {
 }
 
 function pendingBatch(): SharedFilesBatch | null {
-  const {
-    id = '',
-    count = 0,
-    busy = false,
-    largest = 0,
-  } = bridgeRecord<SharedFilesBatch>('pendingSharedFiles')
+  const { id = '', count = 0, busy = false, largest = 0 } = bridgeRecord('pendingSharedFiles')
   return count > 0 && !busy ? { id, count, busy, largest } : null
 }
 

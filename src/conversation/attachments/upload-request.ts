@@ -1,6 +1,6 @@
+import type { UploadKind } from '../../shell/bridge'
 import { userErrorMessage } from '../../shell/errors'
 import type { AttachmentItem } from '../../shell/types'
-import type { UploadKind } from './uploads'
 
 const timeout = 240_000
 

@@ -1,15 +1,9 @@
+import type { UploadResult } from '../../shell/bridge'
 import { activeServerProfile } from '../../shell/host'
 import { store } from '../../shell/store'
 import { messageId } from '../../shell/text'
 import type { AttachmentItem, SessionEventRow } from '../../shell/types'
 import { updateSessionEvents } from '../session-events'
-
-/** What became of the files of one pick. */
-export interface UploadResult {
-  items: AttachmentItem[]
-  /** Messages for the user, one for each file that failed. */
-  errors: string[]
-}
 
 /** Lists an upload among the background tasks, in place of an older one with the same id. */
 export function createUploadTask(

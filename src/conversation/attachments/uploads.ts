@@ -1,3 +1,4 @@
+import type { UploadKind, UploadResult } from '../../shell/bridge'
 import { errorText } from '../../shell/errors'
 import { $ } from '../../shell/frame/elements'
 import { toast } from '../../shell/frame/notices'
@@ -22,11 +23,8 @@ import {
   finishUploadTask,
   progressUploadTask,
   runningUploadTask,
-  type UploadResult,
   uploadPercent,
 } from './upload-tasks'
-
-export type UploadKind = 'image' | 'file'
 
 const maxFiles = 10
 const tooManyImages = `每条消息最多 ${maxMessageImages} 张图片`
@@ -144,10 +142,10 @@ async function pickNatively({ kind, sid, room, shown, deliver }: Pick): Promise<
 async function nativePick(sid: string, kind: UploadKind, room: number): Promise<UploadResult> {
   const { pickMany, pick } = globalThis.Native ?? {}
   const result = await (pickMany
-    ? nativeCall<UploadResult>('pickMany', sid, kind, String(room))
+    ? nativeCall('pickMany', sid, kind, String(room))
     : pick
-      ? nativeCall<UploadResult | AttachmentItem>('pick', sid, kind)
-      : nativeCall<UploadResult | AttachmentItem>('upload', sid))
+      ? nativeCall('pick', sid, kind)
+      : nativeCall('upload', sid))
   return 'items' in result ? result : { items: [result], errors: [] }
 }
 

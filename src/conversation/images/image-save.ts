@@ -74,7 +74,7 @@ async function save(source: string, filename: string): Promise<void> {
   if (!source.startsWith('data:image/')) return toast('图片尚未加载完成')
   try {
     if (globalThis.Native?.savePreviewImage) {
-      const { folder } = await nativeCall<{ folder: string }>('savePreviewImage', filename, source)
+      const { folder } = await nativeCall('savePreviewImage', filename, source)
       toast(`已保存到 ${folder}`, 'image-save')
     } else {
       Object.assign(document.createElement('a'), { href: source, download: filename }).click()

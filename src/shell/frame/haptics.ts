@@ -1,5 +1,5 @@
 /** A tick that the finger feels: by the first operation that the native part knows, else by the browser. */
-export function tick(operations: string[], ms: number): void {
+export function tick(operations: ('navigationHaptic' | 'refreshHaptic')[], ms: number): void {
   try {
     const operation = operations.find(name => globalThis.Native?.[name])
     if (operation) globalThis.Native?.[operation]?.()

@@ -54,7 +54,7 @@ export function acknowledgeOpenedCompletion(session: SessionState): void {
 
 /** Takes over what the native part knows to be read. Marks only grow. */
 export function restoreConversationReads(): void {
-  for (const [key, seq] of Object.entries(bridgeRecord<Record<string, unknown>>('conversationReads'))) {
+  for (const [key, seq] of Object.entries(bridgeRecord('conversationReads'))) {
     if (!key.startsWith(markPrefix) || !Number.isSafeInteger(seq) || Number(seq) <= readMark(key)) continue
     writePreference(key, String(seq))
   }

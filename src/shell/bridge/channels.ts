@@ -1,0 +1,89 @@
+import type { Json } from './json'
+
+// Shells on servers. A channel lives in the native part, and so outlives the page.
+
+/** Comes in place of a result while the server's host key is not trusted. */
+export interface HostKeyPrompt {
+  needsTrust: true
+  /** Another key was trusted before. */
+  changed: boolean
+  host: string
+  port: number
+  fingerprint: string
+}
+
+export type ChannelState = 'connected' | 'reconnecting' | 'suspended' | 'disconnected'
+
+export interface SshChannelInfo {
+  id: string
+  /** The server's. */
+  name: string
+  profileId: string
+  /** Among the terminals of its server. */
+  number?: number
+  /** Missing means "connected". */
+  state?: ChannelState
+  /** The conversation whose CLI it shows. */
+  sessionId?: string
+  tmuxTarget?: string
+  keepConnection?: boolean
+  columns?: number
+  rows?: number
+}
+
+export interface ChannelRead {
+  /** What has come since the snapshot or the last read. */
+  data?: string
+  state?: ChannelState
+  error?: string
+}
+
+/** Names an agent's CLI on a Windows host, which has no tmux. What else the host adds is handed on. */
+export interface WindowsCliTarget {
+  kind: 'windows-cli'
+  session_id: string
+  thread_id: string
+}
+
+export interface TmuxSessionRow {
+  name: string
+  /** The name where it is safe to type, else "$" and digits. */
+  target: string
+  windows: number
+  attached: boolean
+}
+
+export interface TmuxList {
+  installed: boolean
+  sessions: TmuxSessionRow[]
+}
+
+export interface ChannelCalls {
+  sshConnect(profile: string, columns: number, rows: number): SshChannelInfo | HostKeyPrompt
+  sshConnectCli(
+    profile: string,
+    columns: number,
+    rows: number,
+    target: Json<WindowsCliTarget>,
+  ): SshChannelInfo | HostKeyPrompt
+  sshTrust(profile: string, fingerprint: string): void
+  /** "list" takes an empty target. "stop" answers with what is left. */
+  sshTmux(profile: string, action: 'list' | 'stop', target: string): TmuxList | HostKeyPrompt
+  sshLatency(channel: string): { ms: number }
+  sshKeepConnection(channel: string, keep: boolean): void
+}
+
+export interface ChannelGetters {
+  sshSessions(): Json<SshChannelInfo[]>
+  /** All output that is kept, for a new emulator. Reads go on behind it. */
+  sshSnapshot(channel: string): Json<{ data: string }>
+  sshRead(channel: string): Json<ChannelRead>
+}
+
+export interface ChannelCommands {
+  sshInput(channel: string, text: string): void
+  sshResize(channel: string, columns: number, rows: number): void
+  sshClose(channel: string): void
+  sshBindSession(channel: string, sid: string): void
+  sshBindTmux(channel: string, target: string): void
+}

@@ -1,4 +1,4 @@
-import { endTurn } from './connector/agents/turn'
+import { endTurn, sendNext } from './connector/agents/work'
 import {
   type ConnectorOptions,
   createConnector,
@@ -6,7 +6,6 @@ import {
   type HostRequest,
 } from './connector/connector'
 import { emit, rewind } from './connector/events'
-import { sendNext } from './connector/queue'
 import { type HostSession, pause, sessionOf, update, type World } from './connector/world'
 
 /** The connector as a test meets it: every fault can be made on purpose. A call reads 'POST /sessions/s1/queue'. */

@@ -1,9 +1,9 @@
+import { initFrameButtons } from './shell/frame/frame-buttons'
 // The shared styles come first: each room's own refine them.
 import './shell/index'
 import { initConversation } from './conversation/index'
 import { initNavigation } from './navigation/index'
 import { initRuntime } from './runtime/index'
-import { initViews } from './shell/frame/views'
 import { initShell } from './shell/index'
 import { startPage } from './shell/startup'
 
@@ -12,5 +12,5 @@ initShell()
 initConversation()
 initNavigation()
 initRuntime()
-initViews()
+initFrameButtons()
 startPage()

@@ -1,7 +1,7 @@
 import type { PendingRequest, ProjectRecord, SessionState, TimelineItem } from '../../src/shell/types'
 import { settingsAnswers } from './config/settings'
-import { eventAnswers } from './events'
 import { fileAnswers } from './files'
+import { eventAnswers } from './history'
 import { projectAnswers } from './projects'
 import { queueAnswers } from './queue'
 import { requestAnswers } from './requests'

@@ -1,16 +1,14 @@
 import { isHeld } from '../../src/agent-config/effective-settings'
-import type { ContentPart, MessageBody, QueueEntry, QueueReceipt } from '../../src/shell/types'
-import { startTurn } from './agents/turn'
+import type { MessageBody, QueueEntry, QueueReceipt } from '../../src/shell/types'
+import { awaitsSettings, deliver, isCutOff, isFree, sendNext } from './agents/work'
 import { emit } from './events'
 import {
   type Answers,
   type Call,
   type HostSession,
-  pause,
   Refusal,
   sessionOf,
   type TakenMessage,
-  update,
   type World,
 } from './world'
 
@@ -156,72 +154,6 @@ function cancel(world: World, session: HostSession, id: string): void {
   session.queue = session.queue.filter(row => row.id !== id)
   session.messages.set(id, { ...session.messages.get(id)!, status: 'cancelled' })
   emit(world, session, 'queue/cancelled', { id })
-}
-
-/** The agent has the message: it leaves the queue and stands in the conversation. */
-export function deliver(world: World, session: HostSession, { id, body }: QueueEntry): void {
-  session.queue = session.queue.filter(row => row.id !== id)
-  session.messages.set(id, { ...session.messages.get(id)!, status: 'sent', shown: true })
-  emit(world, session, 'queue/sent', { id })
-  const item = {
-    id: `user-${id}`,
-    type: 'userMessage',
-    clientId: id,
-    content: content(world, body),
-    goal: body.goal,
-  }
-  emit(world, session, 'item/completed', { item, turnId: session.state.turn_id })
-}
-
-function content(world: World, body: MessageBody): ContentPart[] {
-  const { text, images, files = [], skills = [], links = [] } = body
-  const ownName = (path: string) => world.uploads.get(path)?.name ?? path
-  return [
-    { type: 'text', text },
-    ...images.map(path => ({ type: 'localImage' as const, path })),
-    ...files.map(path => ({ type: 'mention' as const, path, name: ownName(path) })),
-    ...skills.map(skill => ({ type: 'skill' as const, ...skill })),
-    ...links.map(text => ({ type: 'text' as const, text })),
-  ]
-}
-
-function isFree({ run, state }: HostSession): boolean {
-  const busy = state.status === 'running' || state.status === 'approval'
-  return (
-    !run && !busy && !state.manually_stopped && state.status !== 'archived' && state.status !== 'deleting'
-  )
-}
-
-/** No turn begins with settings that the user has replaced. */
-const awaitsSettings = ({ state }: HostSession) => isHeld(state.pending_config)
-
-const isCutOff = ({ state }: HostSession) => state.status === 'disconnected' || state.status === 'starting'
-
-/** Hands the first waiting message to an agent that has nothing to do. One that is being edited lets others pass. */
-export function sendNext(world: World, session: HostSession): void {
-  const row = session.queue.find(row => row.status === 'queued')
-  if (!row || !isFree(session)) return
-  if (isCutOff(session)) {
-    void reconnect(world, session)
-    return
-  }
-  if (awaitsSettings(session)) return
-  session.queue = session.queue.map(other => (other === row ? { ...row, status: 'sending' } : other))
-  session.messages.set(row.id, { ...session.messages.get(row.id)!, status: 'sending' })
-  startTurn(world, session, row)
-}
-
-const connecting = new WeakSet<HostSession>()
-
-async function reconnect(world: World, session: HostSession): Promise<void> {
-  if (connecting.has(session)) return
-  connecting.add(session)
-  update(session, { lifecycle_busy: true })
-  await pause(2_500 / world.speed)
-  connecting.delete(session)
-  update(session, { lifecycle_busy: false })
-  emit(world, session, 'session/ready')
-  sendNext(world, session)
 }
 
 /** The queue as the app gets it: the first row says why it waits, unless the agent is simply at work. */

@@ -1,4 +1,4 @@
-import { endTurn } from './agents/turn'
+import { endTurn } from './agents/work'
 import { emit, spendTokens } from './events'
 import { type Answers, addSession, pause, Refusal, sessionOf, sessionState, update } from './world'
 import { usualSettings } from './worlds/models'

@@ -13,12 +13,10 @@ import { readText, writePreference } from '../shell/host'
 import { store } from '../shell/store'
 import { refreshSessions } from '../shell/sync/sessions'
 import { api } from '../shell/transport'
-import { followEnd, fromEnd } from './messages/reply-stream'
 import { renderQueue } from './queue/queue-panel'
+import { scrollDown, updateScrollDown } from './view-position'
 
 const modeKey = 'nav-chat-mode'
-/** Farther from the end, the way back to it is offered. */
-const farFromEnd = 100
 
 /** What the chat button of the bottom bar opens. */
 type ChatMode = 'sessions' | 'groups'
@@ -101,33 +99,6 @@ function renameCurrentSession(): void {
     <label class="field">名称<input id="rename" name="title" maxlength="100" autocomplete="off" .value=${session.title}></label>
     <button id="rename-save" class="command primary" type="submit">${icon('check')}保存</button>
   </form>`)
-}
-
-// The way back to the newest message, for a conversation and for a group chat
-
-/** The open group chat covers the conversation. The list of recent sessions has no end to go back to. */
-function shownFeed(): HTMLElement | null {
-  const inGroup = document.body.classList.contains('group-chat-open')
-  return inGroup ? document.getElementById('group-feed') : store.current && $('messages')
-}
-
-/** Shows the button while the view's end is far away, right above the view's bottom edge. */
-export function updateScrollDown(): void {
-  const button = $('scroll-down')
-  const feed = shownFeed()
-  const far = feed && feed.clientHeight > 0 && fromEnd(feed) >= farFromEnd
-  update(button, { hidden: store.appView !== 'chat' || $<HTMLDialogElement>('modal').open || !far })
-  if (button.hidden || !feed) return
-  const above = $('app').getBoundingClientRect().bottom - feed.getBoundingClientRect().bottom
-  const bottom = `${Math.max(12, above + 12)}px`
-  if (button.style.bottom !== bottom) button.style.bottom = bottom
-}
-
-function scrollDown(): void {
-  const feed = shownFeed()
-  if (feed === $('messages')) followEnd()
-  const calm = document.documentElement.dataset.reduceMotion === 'true'
-  feed?.scrollTo({ top: feed.scrollHeight, behavior: calm ? 'instant' : 'smooth' })
 }
 
 /** The share client calls it after each sign of life of the host: a guest may have lost or gained rights. */

@@ -12,11 +12,13 @@ import { initBackgroundUploads } from './attachments/background-uploads'
 import { initUploads } from './attachments/uploads'
 import { initChatNavigation } from './chat-navigation'
 import { initComposer } from './composer/composer'
+import { initSend } from './composer/send'
 import { initImageSave } from './images/image-save'
 import { initDiagrams } from './markdown/diagrams'
 import { onFormulasReady } from './markdown/markdown'
 import { initMessageList } from './messages/message-list'
 import { initReplyStream, refillBubbles } from './messages/reply-stream'
+import { initQueuePanel } from './queue/queue-panel'
 import { initRequestsPanel } from './requests/requests-panel'
 import { initSessionEvents } from './session-events'
 import { initChatFollow } from './touch/chat-follow'
@@ -30,6 +32,8 @@ export function initConversation(): void {
   initReplyStream()
   initMessageList()
   initComposer()
+  initSend()
+  initQueuePanel()
   initDiagrams()
   initImageSave()
   initLinkMenu()

@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html'
-import { untitled, writeText } from '../conversation/composer/composer'
+import { writeText } from '../conversation/composer/composer'
+import { untitled } from '../conversation/composer/send'
 import { errorText, isAbort } from '../shell/errors'
 import { whileBusy } from '../shell/frame/busy'
 import { closeModal, openPage } from '../shell/frame/dialog'

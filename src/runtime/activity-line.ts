@@ -6,7 +6,7 @@ import { isRunning, store } from '../shell/store'
 import { orderedRecords } from '../shell/sync/records'
 import { elapsedDuration, statuses } from '../shell/text'
 import type { QueueStatus, SessionStatus } from '../shell/types'
-import { chatRunStatus, hasStopped } from './chat-header'
+import { chatRunStatus, hasStopped } from './run-status'
 
 export function initActivityLine(): void {
   provide({ renderActivity })

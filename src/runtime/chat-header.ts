@@ -8,6 +8,7 @@ import { renderActivity } from './activity-line'
 import { fitQuestionLayout } from './composer-popover'
 import { renderClaudeSuggestion } from './prompt-suggestion'
 import { renderQuickTools } from './quick-tools'
+import { chatRunStatus, hasStopped } from './run-status'
 
 export function initChatHeader(): void {
   provide({ renderHeader, chatFollowAllowed })
@@ -100,25 +101,6 @@ function renderComposerControls(): void {
   })
   update($('add-native-file'), { hidden: !isClaude() })
   update($('add-skill'), { hidden: isClaude() && !hooks.claudeCommandLibrary })
-}
-
-/** The run has ended badly, or for good. */
-export function hasStopped(status: string): boolean {
-  return ['interrupted', 'failed', 'error', 'disconnected', 'archived'].includes(status)
-}
-
-const outcomes = ['completed', 'interrupted', 'failed', 'error', 'disconnected']
-
-/** What the open session does. The events tell of a turn's end before the session's record does. */
-export function chatRunStatus(): string {
-  const { current } = store
-  if (!current) return ''
-  const { id, status, turn_id: turnId } = current
-  const timing = store.turnTimes.get(id)
-  if (!isRunning(status) || !timing || timing.end === null || store.pendingTurnTimes.has(id)) return status
-  if (turnId && turnId !== timing.turnId) return status
-  const outcome = store.turnMetrics.get(timing.turnId)?.status ?? ''
-  return outcomes.includes(outcome) ? outcome : status
 }
 
 function chatFollowAllowed(): boolean {

@@ -1,10 +1,9 @@
 import { openRequests } from '../conversation/requests/request-markup'
 import { $, update } from '../shell/frame/elements'
 import { startHold } from '../shell/frame/hold'
-import { provide } from '../shell/hooks'
+import { hooks, provide } from '../shell/hooks'
 import { profileKey } from '../shell/host'
 import { store } from '../shell/store'
-import { renderQuickTools } from './quick-tools'
 
 type Panel = 'queue' | 'questions'
 
@@ -48,7 +47,7 @@ export function setComposerPanel(panel: Panel | null, remember = true): void {
   update($('composer-popover-title'), { textContent: panel === 'questions' ? '等待处理' : '消息队列' })
   update($('queue'), { hidden: panel !== 'queue' })
   update($('approvals'), { hidden: panel !== 'questions' })
-  renderQuickTools()
+  hooks.renderQuickTools?.()
   fitQuestionLayout()
 }
 

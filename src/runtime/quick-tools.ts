@@ -15,7 +15,6 @@ import { isClaude, store } from '../shell/store'
 import { orderedRecords } from '../shell/sync/records'
 import { api } from '../shell/transport'
 import type { SessionState, WebSearchMode } from '../shell/types'
-import { renderHeader } from './chat-header'
 import { toggleComposerPanel } from './composer-popover'
 
 interface Tool {
@@ -198,7 +197,7 @@ function flashQueueButton(): void {
 
 function toggleGoalInput(): void {
   store.goalInput = !store.goalInput
-  renderHeader()
+  hooks.renderHeader?.()
 }
 
 const webSearchLabels: Record<WebSearchMode, string> = { off: '关闭联网', auto: '智能联网', on: '优先联网' }
@@ -212,7 +211,7 @@ export function webSearchMode(): WebSearchMode {
 
 function setWebSearchMode(mode: WebSearchMode): void {
   if (store.current) writePreference(profileKey(`web-search:${store.current.id}`), mode)
-  renderHeader()
+  hooks.renderHeader?.()
 }
 
 function webSearchTool(session: SessionState | null): Tool {
@@ -244,7 +243,7 @@ async function setCollaborationMode(mode: 'default' | 'plan'): Promise<void> {
     if (store.current?.id !== sid) return
     store.current = { ...store.current, collaboration_mode: mode }
     store.goalInput = false
-    renderHeader()
+    hooks.renderHeader?.()
   } catch (error) {
     toast(errorText(error))
   }

@@ -28,6 +28,11 @@ type Check =
 
 let serverCheck = 0
 
+/** The server page, or the one of the room that keeps several servers. */
+export function openServerPage(): void {
+  void (hooks.serverSettings ?? serverSettings)()
+}
+
 /** The page of the one server that this page is paired with. */
 export async function serverSettings(): Promise<void> {
   if (!store.paired) {

@@ -2,16 +2,13 @@ import type {
   Elicitation,
   MessageBody,
   PendingRequest,
-  QueueEntry,
   RequestQuestion,
   RequestResponse,
   TimelineItem,
 } from '../../../src/shell/types'
-import { emit, rewind, sessionTime, spendTokens } from '../events'
-import { deliver, sendNext } from '../queue'
+import { emit, rewind, spendTokens } from '../events'
 import { ask } from '../requests'
 import { type HostSession, pause, type World } from '../world'
-import { chooseScript } from './scripts'
 
 /** What an agent does with one message. */
 export type Script = (turn: Turn) => Promise<void>
@@ -25,65 +22,7 @@ export class AgentFailure extends Error {}
 /** The connection to the agent is gone, and the turn with it. */
 export class Disconnection extends Error {}
 
-/** Gives a message to the session's agent, which works on it until its script ends. */
-export function startTurn(world: World, session: HostSession, row: QueueEntry): void {
-  const run = { turnId: world.id('turn'), stop: new AbortController(), added: [] as string[] }
-  session.run = run
-  const turn = turnSteps(world, session, run.turnId, row.body, run.stop.signal)
-  void work(world, session, row, turn)
-}
-
-async function work(world: World, session: HostSession, row: QueueEntry, turn: Turn) {
-  const { turnId, stop, added } = session.run!
-  const ending = { status: 'completed', error: undefined as { message: string } | undefined }
-  let started: number | undefined
-  try {
-    await turn.pause(250)
-    started = sessionTime(world, session)
-    const { thread_id: threadId, agent } = session.state
-    emit(world, session, 'turn/started', { threadId, turn: { id: turnId, startedAt: started } })
-    deliver(world, session, row)
-    if (agent !== 'claude') searchSettings(world, session, row.body)
-    if (row.body.goal) turn.setGoal(row.body.text)
-    await chooseScript(row.body)(turn)
-    if (added.length)
-      await turn.say(`补充的要求也收到了：${added.map(text => `「${text}」`).join('、')}，已一并处理。`)
-  } catch (error) {
-    if (error instanceof Disconnection) {
-      session.run = null
-      emit(world, session, 'connection/closed', { message: error.message, turnId })
-      return
-    }
-    ending.status = stop.signal.aborted ? 'interrupted' : 'failed'
-    if (!stop.signal.aborted) ending.error = { message: (error as Error).message }
-    if (!stop.signal.aborted && !(error instanceof AgentFailure)) console.error(error) // a slip in the script itself
-  }
-  session.run = null
-  endTurn(world, session, turnId, { ...ending, startedAt: started })
-}
-
-/** Ends a turn, and everything that was still under way in it. */
-export function endTurn(world: World, session: HostSession, turnId: string | undefined, turn: object): void {
-  for (const item of session.items.values()) {
-    if (item.turnId !== turnId || item.completed) continue
-    emit(world, session, 'item/completed', { item: { ...item, status: 'failed' }, turnId })
-  }
-  const { thread_id: threadId } = session.state
-  emit(world, session, 'turn/completed', {
-    threadId,
-    turn: { id: turnId, completedAt: sessionTime(world, session), ...turn },
-  })
-  sendNext(world, session)
-}
-
-function searchSettings(world: World, session: HostSession, { web_search_mode }: MessageBody): void {
-  const catalog = web_search_mode === 'off' ? 'disabled' : 'live'
-  const reason = catalog === 'live' ? 'Agent 可以搜索网页' : '本轮不使用网页搜索'
-  const { thread_id: threadId } = session.state
-  emit(world, session, 'session/search-settings', { protocol: 1, threadId, catalog, reason })
-}
-
-function turnSteps(
+export function turnSteps(
   world: World,
   session: HostSession,
   turnId: string,

@@ -1,7 +1,7 @@
 import { isHeld } from '../../../src/agent-config/effective-settings'
 import type { ConfigSubmitResult, PendingConfig, SettingsBody } from '../../../src/shell/types'
+import { sendNext } from '../agents/work'
 import { emit } from '../events'
-import { sendNext } from '../queue'
 import { type HostSession, pause, Refusal, update, type World } from '../world'
 
 // Settings change between turns. What is saved at another time is held, and applied when its time has come.

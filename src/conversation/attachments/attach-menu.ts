@@ -10,7 +10,8 @@ import { hooks } from '../../shell/hooks'
 import { parsedAddress } from '../../shell/links'
 import { isClaude, store } from '../../shell/store'
 import { api } from '../../shell/transport'
-import { addAttachment, chooseUpload } from './uploads'
+import { addAttachment } from './draft-attachments'
+import { chooseUpload } from './uploads'
 
 /** The menu of what can go with a message. */
 export function initAttachMenu(): void {

@@ -12,9 +12,8 @@ import { hooks, publish } from '../../shell/hooks'
 import { activeServerProfile, isAppForeground } from '../../shell/host'
 import { store } from '../../shell/store'
 import { nativeCall } from '../../shell/transport'
-import type { AttachmentItem } from '../../shell/types'
 import { savedPath, statusIcon, timeOfDay } from '../session-events'
-import { addAttachment } from './uploads'
+import { addAttachment } from './draft-attachments'
 
 type TaskTab = 'server' | 'uploads' | 'downloads' | 'updates'
 

@@ -8,7 +8,7 @@ import { iconButton } from '../../shell/frame/parts'
 import { isClaude, store } from '../../shell/store'
 import { api } from '../../shell/transport'
 import { writeText } from '../composer/composer'
-import { fromEnd } from '../messages/reply-stream'
+import { fromEnd } from '../view-position'
 
 /** A file or folder that the agent itself offers for a message. */
 interface NativeFileSuggestion {

@@ -16,7 +16,6 @@ import { api, nativeCall } from '../../shell/transport'
 import type { ProjectRecord, SessionState } from '../../shell/types'
 import { showGlobalUploads } from './background-uploads'
 import { pickUploadDirectory } from './upload-directory-picker'
-import { receiveSharedFiles } from './uploads'
 
 /** Larger files are saved into a folder instead of joining a message. */
 const largestAttachment = 12 * 2 ** 20
@@ -33,7 +32,7 @@ export async function showSharedFiles(): Promise<void> {
   if (opening || !batch || isShown(batch)) return
   clearTimeout(retry)
   if (isSending()) {
-    retry = setTimeout(receiveSharedFiles, 500)
+    retry = setTimeout(() => hooks.receiveSharedFiles?.(), 500)
     return
   }
   opening = true

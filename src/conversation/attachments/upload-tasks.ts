@@ -2,7 +2,7 @@ import type { UploadResult } from '../../shell/bridge'
 import { activeServerProfile } from '../../shell/host'
 import { store } from '../../shell/store'
 import { messageId } from '../../shell/text'
-import type { AttachmentItem, SessionEventRow } from '../../shell/types'
+import type { SessionEventRow } from '../../shell/types'
 import { updateSessionEvents } from '../session-events'
 
 /** Lists an upload among the background tasks, in place of an older one with the same id. */

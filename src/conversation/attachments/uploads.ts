@@ -1,21 +1,15 @@
 import type { UploadKind, UploadResult } from '../../shell/bridge'
 import { errorText } from '../../shell/errors'
-import { $ } from '../../shell/frame/elements'
 import { toast } from '../../shell/frame/notices'
 import { closeAttachMenu } from '../../shell/frame/views'
-import { hooks, provide, publish } from '../../shell/hooks'
+import { provide, publish } from '../../shell/hooks'
 import { activeServerProfile, hideKeyboard } from '../../shell/host'
 import { store } from '../../shell/store'
-import { messageId } from '../../shell/text'
 import { nativeCall } from '../../shell/transport'
 import type { AttachmentItem } from '../../shell/types'
-import { maxMessageImages } from '../composer/composer'
-import {
-  isImage,
-  localImageThumbnail,
-  renderAttachments,
-  updateAttachmentPreviewProgress,
-} from './attachment-strip'
+import { maxMessageImages } from '../composer/message-body'
+import { localImageThumbnail, renderAttachments, updateAttachmentPreviewProgress } from './attachment-strip'
+import { addAttachment, draftOf, imageCount, tooManyImages } from './draft-attachments'
 import { attachmentBatchKey, attachmentPreviews, type UploadPreview } from './upload-previews'
 import { sendFile } from './upload-request'
 import {
@@ -27,7 +21,6 @@ import {
 } from './upload-tasks'
 
 const maxFiles = 10
-const tooManyImages = `每条消息最多 ${maxMessageImages} 张图片`
 const taskTitle = '上传附件'
 
 /** What the user is picking, and for whom. */
@@ -65,44 +58,6 @@ export async function chooseUpload(
   else if (kind === 'file' && !groupSid && globalThis.Native.pickUploadDestination) await pickToShare(sid)
   else await pickNatively(pick)
 }
-
-/** Adds an attachment to what is being written to a session or group. False: there was no place for it. */
-export function addAttachment(sid: string, item: AttachmentItem): boolean {
-  if (isGroup(sid)) {
-    hooks.addGroupAttachment?.(sid, item) // it tells by itself when the group's draft is full
-    return true
-  }
-  if (item.directoryOnly) {
-    const uploadId = messageId()
-    createUploadTask(uploadId, '大文件已转存目录', sid)
-    finishUploadTask(uploadId, { items: [item], errors: [] })
-    toast('文件较大，已保存到服务器目录。路径可在后台任务的“上传”页复制')
-    return false
-  }
-  const attachments = draftOf(sid)
-  if (isImage(item) && imageCount(attachments) >= maxMessageImages) {
-    toast(tooManyImages)
-    return false
-  }
-  if (sid === store.current?.id) {
-    store.attachments = [...attachments, item]
-    renderAttachments()
-    $('attachments').scrollLeft = $('attachments').scrollWidth // the newest is in view
-  } else {
-    const draft = store.drafts.get(sid) ?? { text: '', goalInput: false }
-    store.drafts.set(sid, { ...draft, attachments: [...attachments, item] })
-  }
-  return true
-}
-
-const isGroup = (sid: string) => sid.startsWith('group-')
-
-function draftOf(sid: string): AttachmentItem[] {
-  if (isGroup(sid)) return hooks.groupAttachments?.(sid) ?? []
-  return sid === store.current?.id ? store.attachments : (store.drafts.get(sid)?.attachments ?? [])
-}
-
-const imageCount = (items: AttachmentItem[]) => items.filter(isImage).length
 
 /** Sets the line above the composer, which also keeps the draft from being sent. Without a text the upload is over. */
 function setUploadState(sid: string, text: string): void {

@@ -1,7 +1,7 @@
+import { $ } from '../../shell/frame/elements'
 import { profileKey } from '../../shell/host'
 import { store } from '../../shell/store'
 import type { ComposerDraft } from '../../shell/types'
-import { composerDraft } from './composer'
 
 // Unsent words outlive the page: a change of server loads it anew, and a phone ends an app that rests.
 
@@ -13,6 +13,12 @@ interface StoredDraft extends ComposerDraft {
 
 /** The native part shows one page. Of several tabs each keeps its own: else one would bring back what another sent. */
 const storage = () => (globalThis.Native ? localStorage : sessionStorage)
+
+/** What the composer holds. */
+export function composerDraft(): ComposerDraft {
+  const { attachments, goalInput } = store
+  return { text: $<HTMLTextAreaElement>('input').value, attachments, goalInput }
+}
 
 export function storeDrafts(): void {
   if (globalThis.VantleShare) return

@@ -2,9 +2,8 @@ import { html, render } from 'lit-html'
 import { $ } from '../../shell/frame/elements'
 import { toast } from '../../shell/frame/notices'
 import { iconButton } from '../../shell/frame/parts'
-import { provide } from '../../shell/hooks'
+import { hooks, provide } from '../../shell/hooks'
 import { hideKeyboard } from '../../shell/host'
-import { dismissImageSaveMenu } from './image-save'
 
 const largestScale = 8
 const tapScale = 2.5
@@ -28,7 +27,7 @@ export function openFullscreenImage(source: HTMLImageElement): void {
   if (!address) return
   closeFullscreenImage()
   provide({ closeFullscreenImage })
-  dismissImageSaveMenu()
+  hooks.dismissImageSaveMenu?.()
   hideKeyboard()
 
   const end = new AbortController()

@@ -1,6 +1,6 @@
 import DOMPurify from 'dompurify'
 import { isDark } from '../../shell/host'
-import { fromEnd } from '../messages/reply-stream'
+import { fromEnd } from '../view-position'
 
 const nearView = '300px'
 const keptDrawings = 32

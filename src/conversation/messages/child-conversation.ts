@@ -1,6 +1,6 @@
 import { html, render } from 'lit-html'
 import { iconButton } from '../../shell/frame/parts'
-import { fromEnd } from './reply-stream'
+import { fromEnd } from '../view-position'
 
 /** Draws rows (a `repeat` over messages) into a read-only list, unless the reader has text selected in it. */
 export function renderChildConversation(list: HTMLElement, rows: unknown): void {

@@ -10,7 +10,7 @@ import type { AttachmentItem, ContentPart, TimelineItem } from '../../shell/type
 import { renderAttachments } from '../attachments/attachment-strip'
 import { hasDraft, writeText } from '../composer/composer'
 import { isBusy } from './conversation-rows'
-import { fileName, textContent, visibleMessageText } from './message-markup'
+import { fileName, textContent, visibleMessageText } from './message-text'
 import { hasNativeAttachments } from './native-attachments'
 
 /** The buttons under a message. An agent's reply gets them once it is complete. */

@@ -2,7 +2,7 @@ import { render } from 'lit-html'
 import { assert, test } from 'vitest'
 import type { OutboxState, TimelineItem } from '../../shell/types'
 import { deliveryStatus } from '../queue/delivery-state'
-import { groupTaskDisplay, textContent } from './message-markup'
+import { groupTaskDisplay, textContent } from './message-text'
 import { revealed } from './reply-stream'
 import { toolHtml } from './tool-card'
 

@@ -8,7 +8,6 @@ import { recordsChanged } from '../../shell/sync/records'
 import { api } from '../../shell/transport'
 import type { ContentPart, DocumentPayload, TimelineItem } from '../../shell/types'
 import { openPreviewImage } from '../images/image-save'
-import { renderMessages } from './message-list'
 
 // What was attached in the agent's own client lies with the agent: its parts are read when somebody asks.
 
@@ -52,7 +51,7 @@ async function readReferences({ currentTarget }: Event, id: string): Promise<voi
       const own = (item.content ?? []).filter(part => !isNative(part))
       store.records.set(id, { ...item, content: [...own, ...references] })
       recordsChanged()
-      renderMessages()
+      hooks.renderMessages?.()
     },
   )
 }

@@ -10,6 +10,7 @@ import { holdReadingPlace } from '../../shell/sync/reading-place'
 import type { TimelineItem } from '../../shell/types'
 import { placeTail } from '../markdown/markdown-blocks'
 import { allMarkdown, asMarkdown, showMarkdown, shownMarkdown } from '../markdown/markdown-text'
+import { fromEnd, isFollowing, scrollToEnd } from '../view-position'
 
 /** Text is on the screen so long after it arrived, in ms. */
 const delay = 180
@@ -53,29 +54,6 @@ export function initReplyStream(): void {
   })
   const scrolled = () => waiting.size && fillVisibleBubbles()
   $('messages').addEventListener('scroll', scrolled, { passive: true })
-}
-
-/** The reader wants to see what comes. */
-export function isFollowing(): boolean {
-  return store.replyFollowing && !store.chatFollowPaused
-}
-
-/** The view goes along with new text again. */
-export function followEnd(): void {
-  store.replyFollowing = true
-  store.chatFollowPaused = false
-}
-
-/** Shows the end of the conversation, and what comes. */
-export function goToEnd(): void {
-  followEnd()
-  scrollToEnd()
-}
-
-/** How far a view, by default that of the conversation, stands above the end of its list. */
-export function fromEnd(view: Element = $('messages')): number {
-  const { scrollHeight, scrollTop, clientHeight } = view
-  return scrollHeight - scrollTop - clientHeight
 }
 
 /** The view goes along with new text, and the text appears evenly. */
@@ -171,11 +149,6 @@ export function revealed(
   const end = shown + Math.ceil((text.length - shown) / steps)
   const unit = text.charCodeAt(end - 1)
   return end < text.length && unit >= 0xd800 && unit <= 0xdbff ? end + 1 : end
-}
-
-function scrollToEnd(): void {
-  const view = $('messages')
-  view.scrollTop = view.scrollHeight
 }
 
 /** Between two passes of Markdown the new text follows as it stands. */

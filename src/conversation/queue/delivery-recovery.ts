@@ -6,13 +6,13 @@ import { toast } from '../../shell/frame/notices'
 import { hooks } from '../../shell/hooks'
 import { activeServerProfile } from '../../shell/host'
 import { store } from '../../shell/store'
-import { drawDelivery, flushOutbox, outbox, persistOutbox } from '../../shell/sync/outbox'
+import { drawDelivery, outbox, persistOutbox } from '../../shell/sync/outbox'
 import { reconcileTimelineOutbox } from '../../shell/sync/receipts'
+import { flushOutbox } from '../../shell/sync/submit'
 import { api } from '../../shell/transport'
 import type { OutboxEntry, QueueEntry, QueueReceipt } from '../../shell/types'
 import { sessionEventList } from '../session-events'
-import { queuePath } from './queue-actions'
-import { echoes } from './queue-panel'
+import { echoes, queuePath } from './host-queue'
 
 /** Lets the user settle what became of a message. */
 export function recoverQueuedMessage(sid: string, id: string): void {

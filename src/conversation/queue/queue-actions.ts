@@ -7,14 +7,9 @@ import { store } from '../../shell/store'
 import { outbox, persistOutbox } from '../../shell/sync/outbox'
 import { api } from '../../shell/transport'
 import type { AttachmentItem, MessageBody, QueueEntry } from '../../shell/types'
-import { emptyComposer, endQueueEdit, hasDraft, writeComposer } from '../composer/composer'
-import { renderMessages } from '../messages/message-list'
-import { queueEditConflict, showQueueEditConflict } from './queue-edit-conflict'
-import { renderQueue } from './queue-panel'
-
-/** Where the host keeps a waiting message. */
-export const queuePath = (sid: string, id: string) =>
-  `/sessions/${encodeURIComponent(sid)}/queue/${encodeURIComponent(id)}`
+import { emptyComposer, hasDraft, writeComposer } from '../composer/composer'
+import { queuePath } from './host-queue'
+import { endQueueEdit, queueEditConflict, showQueueEditConflict } from './queue-edit-conflict'
 
 /** Runs what a button of the queue stands for, in the open session. */
 function act(event: Event, work: (sid: string) => Promise<void>): void {
@@ -33,7 +28,7 @@ async function change(sid: string, id: string, action: string, body: object = {}
 
 export function moveToTop(event: Event, row: QueueEntry): void {
   act(event, async sid => {
-    if (await change(sid, row.id, 'top')) renderQueue()
+    if (await change(sid, row.id, 'top')) hooks.renderQueue?.()
   })
 }
 
@@ -63,8 +58,8 @@ function leaveQueue(sid: string, id: string): void {
   void persistOutbox(sid)
   if (store.current?.id !== sid) return
   store.messageQueue = store.messageQueue.filter(row => row.id !== id)
-  renderMessages()
-  renderQueue()
+  hooks.renderMessages?.()
+  hooks.renderQueue?.()
 }
 
 /** Brings a waiting message into the composer. The host holds it back until it is saved or released. */
@@ -82,7 +77,7 @@ export function editQueued(event: Event, row: QueueEntry): void {
       // The user has gone on to something else meanwhile: nobody would edit the message, nor send it.
       if (row.status === 'queued') await change(sid, row.id, 'edit-cancel', { queue_revision: held.revision })
       if (isOpen) toast('请先发送或清空当前草稿')
-      renderQueue()
+      hooks.renderQueue?.()
       return
     }
     store.queueEdits.set(sid, row.id)
@@ -90,7 +85,7 @@ export function editQueued(event: Event, row: QueueEntry): void {
     hooks.setWebSearchMode?.(held.body.web_search_mode ?? 'auto')
     const { text, goal } = held.body
     writeComposer({ text, attachments: attachmentsOf(held.body), goalInput: Boolean(goal) })
-    renderQueue()
+    hooks.renderQueue?.()
     $('input').focus()
   })
 }
@@ -118,6 +113,6 @@ export function cancelEdit(event: Event): void {
     if (!(await change(sid, id, 'edit-cancel', { queue_revision }))) return
     endQueueEdit(sid)
     emptyComposer()
-    renderQueue()
+    hooks.renderQueue?.()
   })
 }

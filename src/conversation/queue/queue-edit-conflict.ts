@@ -6,8 +6,6 @@ import { toast } from '../../shell/frame/notices'
 import { hooks } from '../../shell/hooks'
 import { store } from '../../shell/store'
 import { queueReceipts } from '../../shell/sync/receipts'
-import { endQueueEdit } from '../composer/composer'
-import { renderQueue } from './queue-panel'
 
 /** Why the composer's text can no longer be saved over the queued message that it came from; '' when it can. */
 export function queueEditConflict(sid: string): string {
@@ -57,7 +55,7 @@ export function showQueueEditConflict(sid: string): void {
     if (!isCurrent()) return
     endQueueEdit(sid)
     closeModal()
-    renderQueue()
+    hooks.renderQueue?.()
     hooks.renderHeader?.()
     toast('已保留未发送草稿，服务器消息未更改')
   }
@@ -74,4 +72,10 @@ export function showQueueEditConflict(sid: string): void {
       </div>`)
   }
   draw()
+}
+
+/** The composer's text no longer belongs to a queued message. */
+export function endQueueEdit(sid: string): void {
+  store.queueEdits.delete(sid)
+  store.queueEditRevisions.delete(sid)
 }

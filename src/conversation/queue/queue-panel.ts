@@ -4,14 +4,14 @@ import { $ } from '../../shell/frame/elements'
 import type { IconName } from '../../shell/frame/icons'
 import { icon } from '../../shell/frame/icons'
 import { iconButton } from '../../shell/frame/parts'
-import { hooks } from '../../shell/hooks'
+import { hooks, provide } from '../../shell/hooks'
 import { isClaude, store } from '../../shell/store'
-import { localMessage, messageContent, outbox, persistOutbox, putEntry } from '../../shell/sync/outbox'
+import { outbox } from '../../shell/sync/outbox'
 import type { OutboxEntry, QueueEntry } from '../../shell/types'
-import { updateScrollDown } from '../chat-navigation'
-import { sameMessage } from '../composer/composer'
+import { updateScrollDown } from '../view-position'
 import { recoverQueuedMessage } from './delivery-recovery'
 import { type LocalQueueRow, queueDeliveryState } from './delivery-state'
+import { adoptHostQueue, echoes } from './host-queue'
 import { cancelEdit, cancelQueued, editQueued, moveToTop, supplement } from './queue-actions'
 import { queueEditConflict } from './queue-edit-conflict'
 
@@ -19,6 +19,10 @@ type QueueRow = QueueEntry | LocalQueueRow
 
 /** What the last drawing showed: a new row is announced, the rows of another session are not. */
 let drawn: { sid: string; ids: Set<string> } | null = null
+
+export function initQueuePanel(): void {
+  provide({ renderQueue })
+}
 
 /** Brings the device's messages in step with the host's queue, and draws what waits for the open session. */
 export function renderQueue(): void {
@@ -49,50 +53,6 @@ export function queuedRows(): QueueRow[] {
 
 function localRow({ messageId: id, body, serverSeen, deliveryError: error }: OutboxEntry): LocalQueueRow {
   return { id, body, status: serverSeen ? 'failed' : 'submitting', error, local: true }
-}
-
-/** Ids of the messages that stand in the conversation for good. */
-export function echoes(): Set<string | undefined> {
-  const users = [...store.records.values()].filter(item => item.type === 'userMessage')
-  return new Set(users.map(item => item.clientId))
-}
-
-/** A queued message may have been written elsewhere; it belongs into the conversation all the same. */
-function adoptHostQueue(): void {
-  const entries = outbox()
-  const waiting = store.messageQueue.filter(row => entries.get(row.id)?.state !== 'sent')
-  if (waiting.length < store.messageQueue.length) store.messageQueue = waiting
-  const rows = new Map(waiting.map(row => [row.id, row]))
-  const echoed = rows.size ? echoes() : null
-  let changed = false
-  const put = (id: string, entry: OutboxEntry) => {
-    if (entries.get(id) === entry) return
-    putEntry(entries, id, entry)
-    changed = true
-  }
-  for (const [id, entry] of entries) if (!rows.has(id)) put(id, afterLeaving(entry))
-  for (const [id, row] of rows) if (!echoed?.has(id)) put(id, fromRow(entries.get(id), row))
-  if (changed) void persistOutbox()
-}
-
-/** The host had a message and lists it no more: only a receipt can say what became of it. */
-function afterLeaving(entry: OutboxEntry): OutboxEntry {
-  const { queueOnly, serverSeen, timelinePending, state } = entry
-  const lost = queueOnly && serverSeen && !timelinePending && state !== 'sent' && state !== 'recovering'
-  return lost ? { ...entry, state: 'recovering' } : entry
-}
-
-/** What the host's row makes of the device's message: the same object where it says nothing new. */
-function fromRow(entry: OutboxEntry | undefined, row: QueueEntry): OutboxEntry {
-  const known = entry ?? localMessage(row.id, row.body, 'queued')
-  const { body } = row
-  const state = row.status === 'failed' ? 'recovering' : 'queued'
-  const queueOnly = !row.display_in_chat
-  const same = sameMessage(known.body, body)
-  if (entry?.serverSeen && same && entry.state === state && entry.queueOnly === queueOnly) return entry
-  // The content is kept while it can be: it has the names that the user gave the files.
-  const words = same ? {} : { body, content: messageContent(body), goal: body.goal }
-  return { ...known, ...words, state, queueOnly, serverSeen: true }
 }
 
 /** Whether a message may be handed to the agent while it works. */

@@ -12,7 +12,7 @@ import { api } from '../../shell/transport'
 import type { OutboxState, PendingRequest, RequestResponse, TimelineItem } from '../../shell/types'
 import { editRefusedMessage } from '../messages/message-actions'
 import { renderMessages } from '../messages/message-list'
-import { goToEnd } from '../messages/reply-stream'
+import { goToEnd } from '../view-position'
 import { approvalHtml, openRequests, responseKey } from './request-markup'
 
 /** Requests that the user has had before them: only others open the panel by themselves. */

@@ -5,12 +5,13 @@ import { initialize } from '../../shell/startup'
 import { store } from '../../shell/store'
 import { rememberChatPosition, restoreChatPosition } from '../../shell/sync/chat-position'
 import { loadOlder } from '../../shell/sync/history'
-import { orphanPoll, poll } from '../../shell/sync/poll'
+import { poll } from '../../shell/sync/poll'
+import { orphanPoll } from '../../shell/sync/poll-round'
 import { acknowledgeConversation } from '../../shell/sync/read-marks'
 import { refreshSessions } from '../../shell/sync/sessions'
-import { updateScrollDown } from '../chat-navigation'
 import { renderMessages } from '../messages/message-list'
-import { followEnd, fromEnd, isFollowing, replyStream } from '../messages/reply-stream'
+import { replyStream } from '../messages/reply-stream'
+import { followEnd, fromEnd, isFollowing, updateScrollDown } from '../view-position'
 
 /** So close to the list's end, the reader is back there. */
 const endMargin = 8

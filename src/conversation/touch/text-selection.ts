@@ -9,16 +9,15 @@ import {
   type SelectionHandles,
   showSelectionHandles,
 } from '../../shell/frame/selection-handles'
-import { provide } from '../../shell/hooks'
+import { hooks, provide } from '../../shell/hooks'
 import { hideKeyboard } from '../../shell/host'
 import { store } from '../../shell/store'
 import { copyText } from '../../shell/text'
 import { quoteIntoComposer } from '../messages/message-actions'
 import { renderMessages } from '../messages/message-list'
 import { replyStream } from '../messages/reply-stream'
-import { dismissLinkCopyMenu } from './link-menu'
+import { dropDrawerSwipe } from './drawer-swipe'
 import { appendConversationActions } from './menu-actions'
-import { dropDrawerSwipe } from './page-gestures'
 
 // On a phone the text of messages is selected by our own touches: the system's selection would be lost with each
 // draw, and offers neither quotations nor the message's own actions. So these touches scroll by our hand as well.
@@ -199,7 +198,7 @@ function scrollBy(pixels: number, block: HTMLElement | null): void {
 function select(x: number, y: number): boolean {
   const place = textAt(x, y)
   if (!place?.node.length) return false
-  dismissLinkCopyMenu()
+  hooks.dismissLinkCopyMenu?.()
   dropDrawerSwipe()
   const { node } = place
   const [from, to] = wordAt(node.data, characterAt(place, x))

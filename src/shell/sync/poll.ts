@@ -7,34 +7,29 @@ import { isRunning, store } from '../store'
 import { api, failureStatus } from '../transport'
 import type { EventBatch, TimelineEvent } from '../types'
 import { fetchHistory, saveHistory } from './history'
-import { flushOutboxes, retryOutboxes } from './outbox'
+import { beginRound, orphanPoll, roundTime } from './poll-round'
 import { acknowledgeConversation } from './read-marks'
 import { reconcileTimelineOutbox } from './receipts'
 import { applyEvent } from './reducer'
 import { historyVersion } from './revision'
+import { refreshSessions } from './sessions'
+import { flushOutboxes, retryOutboxes } from './submit'
 
 const batchSize = 500
 const batchesInRound = 2
 /** A round that takes longer is talked about, in ms, and one that takes much longer is given up. */
 const slowRound = 6_000
 const deadRound = 45_000
-
-/** Gives up the round on its way, so that the next one can start at once. */
-export function orphanPoll(): void {
-  store.pollRevision++
-  store.polling = false
-}
-
-/** Keeps new rounds back until `store.polling` is cleared. */
-export function holdPoll(): void {
-  orphanPoll()
-  store.polling = true
-  roundStarted = Date.now() // else the hold would pass for a round that got no answer
-}
+/** These change what the lists say of a session. */
+const configEvents = [
+  'session/configured',
+  'session/config-pending',
+  'session/config-applied',
+  'session/config-failed',
+]
 
 /** The last round got no answer. */
 let unreachable = false
-let roundStarted = 0
 
 /**
  * Reads what has happened in the open session. A forced round runs beside another, which is then dropped, and
@@ -44,9 +39,7 @@ export async function poll(generation = store.selecting, force = false): Promise
   const sid = store.current?.id
   if (!sid || !isAppForeground() || (store.polling && !force)) return
   if (!force && (globalThis.VantleShare?.retryAt ?? 0) > Date.now()) return
-  store.polling = true
-  const round = ++store.pollRevision
-  roundStarted = Date.now()
+  const round = beginRound()
   const scope = { sessionId: sid }
   try {
     if (!(await readEvents(sid, generation, round, force))) return
@@ -103,6 +96,7 @@ async function readEvents(sid: string, generation: number, round: number, force:
       changed = true
       if (force || !paintedByStream(event)) redraw = true
     }
+    if (batch.events.some(({ method }) => configEvents.includes(method))) refreshSessions().catch(() => {})
     if (takeRequests(batch)) hooks.renderApprovals?.()
     if (takeQueue(batch)) {
       hooks.renderQueue?.()
@@ -149,7 +143,7 @@ function takeQueue({ queue = [] }: EventBatch): boolean {
 
 /** In a tunnel a request neither fails nor ends, and may be lost for good when the network is back. */
 function watchRound(): void {
-  const time = Date.now() - roundStarted
+  const time = roundTime()
   if (time > slowRound) connection('网络较慢，正在等待服务器…', { sessionId: store.current?.id })
   if (time < deadRound) return
   unreachable = true

@@ -5,14 +5,7 @@ import type { TimelineEvent } from '../types'
 import { clearNotes, foldEvent, isForeign, isWithdrawn } from './fold'
 import { outbox, persistOutbox, reconcileOutbox } from './outbox'
 import { recordsChanged } from './records'
-import { refreshSessions } from './sessions'
 
-const configEvents = [
-  'session/configured',
-  'session/config-pending',
-  'session/config-applied',
-  'session/config-failed',
-]
 const taskEvents = ['item/started', 'item/completed', 'task/updated', 'codex/childStatus']
 const queueOutcomes: Record<string, string> = {
   'queue/sent': 'sent',
@@ -38,7 +31,6 @@ export function applyEvent(event: TimelineEvent, animate = false, stateOnly = fa
 function apply(event: TimelineEvent, animate: boolean, stateOnly: boolean): void {
   const { method, payload } = event
   const sid = store.current?.id ?? ''
-  if (animate && configEvents.includes(method)) refreshSessions().catch(() => {})
   recordsChanged()
   clearNotes(store, event)
 

@@ -10,7 +10,7 @@ import type { ConversationSnapshot, ProjectRecord, SessionGoal, SessionState } f
 import { cached, purgeSideChatCaches } from './cache'
 import { emptyTimeline, fetchHistory, leaveConversation, restoreSnapshot, saveHistory } from './history'
 import { markTimelineOutbox, outbox, readOutbox, reconcileOutbox } from './outbox'
-import { holdPoll } from './poll'
+import { holdPoll } from './poll-round'
 import { acknowledgeOpenedCompletion } from './read-marks'
 import { recordsChanged } from './records'
 import { historyVersion, knownHistoryVersion, rememberHistoryVersion } from './revision'

@@ -1,0 +1,125 @@
+import { errorText } from '../../shell/errors'
+import { whileBusy } from '../../shell/frame/busy'
+import { $ } from '../../shell/frame/elements'
+import { toast } from '../../shell/frame/notices'
+import { isRunning, store } from '../../shell/store'
+import { drawDelivery, localMessage, outbox, persistOutbox } from '../../shell/sync/outbox'
+import { flushOutbox } from '../../shell/sync/submit'
+import { messageId } from '../../shell/text'
+import { api } from '../../shell/transport'
+import type { MessageBody, QueueEntry, SessionState } from '../../shell/types'
+import { queueEditConflict, showQueueEditConflict } from '../queue/queue-edit-conflict'
+import { clearChatSelection } from '../touch/text-selection'
+import { goToEnd } from '../view-position'
+import { emptyComposer } from './composer'
+import { composerDraft } from './drafts'
+import { maxMessageImages, messageBody } from './message-body'
+import { finishQueueEdit, isSaved, saveQueueEdit } from './queue-edit'
+
+/** A session keeps this title until its first message gives it a better one. */
+export const untitled = 'New conversation'
+
+export function initSend(): void {
+  $('input').addEventListener('keydown', event => {
+    if (event.key !== 'Enter' || event.isComposing || !(event.ctrlKey || event.metaKey)) return
+    event.preventDefault()
+    void sendMessage()
+  })
+  $('send').addEventListener('click', () => void sendMessage())
+  $('stop').addEventListener('click', event => void whileBusy(event.currentTarget, interrupt))
+}
+
+/** Sends what the composer holds, or saves it over the queued message that it edits. */
+export async function sendMessage(): Promise<void> {
+  const session = store.current
+  if (!session || store.sending.has(session.id) || session.manually_stopped) return
+  if (session.status === 'archived' || session.status === 'deleting') return
+  const { id: sid } = session
+  const draft = composerDraft()
+  const body = messageBody(draft)
+  if (!body.text && !draft.attachments.length) return
+  const obstacle = whyNotYet(sid, body)
+  if (obstacle) {
+    toast(obstacle)
+    return
+  }
+  const edited = store.queueEdits.get(sid)
+  if (edited && isSaved(edited, body)) {
+    // The reply to an earlier attempt got lost: the host has this very text.
+    finishQueueEdit(sid, draft, store.messageQueue)
+    return
+  }
+  if (queueEditConflict(sid)) {
+    showQueueEditConflict(sid)
+    return
+  }
+
+  clearChatSelection()
+  if (edited) await saveQueueEdit(sid, edited, body, draft)
+  else sendNew(session, body)
+}
+
+function whyNotYet(sid: string, { text, images, goal }: MessageBody): string {
+  if (store.uploadStates.has(sid)) return '请等待附件上传完成'
+  if (images.length > maxMessageImages) return `每条消息最多 ${maxMessageImages} 张图片`
+  return goal && !text ? '请输入持续目标' : ''
+}
+
+function sendNew(session: SessionState, body: MessageBody): void {
+  const sid = session.id
+  const waits = mustWait(session)
+  const entry = { ...localMessage(messageId(), body), queueOnly: waits }
+  outbox(sid).set(entry.messageId, entry)
+  if (!waits) {
+    store.pendingTurnTimes.set(sid, {
+      start: Date.now() + store.serverClockOffset,
+      end: null,
+      previousTurnId: store.turnTimes.get(sid)?.turnId,
+      after: store.cursor,
+    })
+  }
+  // Stored before it travels: the phone may end the app while the request runs.
+  const stored = persistOutbox(sid)
+  emptyComposer()
+  drawDelivery()
+  goToEnd() // whoever writes wants to see the answer
+  stored.then(() => flushOutbox(sid)).catch(() => {})
+  void nameSession(sid, body.text)
+}
+
+/** The agent takes the message only after something else: until then it stands in the queue panel. */
+function mustWait({ id, status }: SessionState): boolean {
+  const unconfirmed = [...outbox(id).values()].some(
+    entry => !entry.answer && !entry.serverSeen && entry.state !== 'sent',
+  )
+  const ahead: QueueEntry['status'][] = ['queued', 'editing', 'sending', 'interrupting']
+  const queued = store.messageQueue.some(row => ahead.includes(row.status))
+  return isRunning(status) || unconfirmed || queued
+}
+
+/** Sessions that have got their name here: the list says so only later. */
+const named = new Set<string>()
+
+/** Calls a session after the first words that were written to it. */
+async function nameSession(sid: string, text: string): Promise<void> {
+  const { title } = store.sessions.find(session => session.id === sid) ?? {}
+  if (!text || title !== untitled || named.has(sid)) return
+  named.add(sid)
+  try {
+    const start = text.slice(0, 48).replace(/[\uD800-\uDBFF]$/, '') // no half characters
+    await api(`/sessions/${encodeURIComponent(sid)}/rename`, { title: start })
+  } catch {
+    named.delete(sid)
+  }
+}
+
+async function interrupt(): Promise<void> {
+  const sid = store.current?.id
+  if (!sid) return
+  try {
+    await api(`/sessions/${encodeURIComponent(sid)}/interrupt`, {})
+    toast('已请求中断')
+  } catch (error) {
+    toast(errorText(error))
+  }
+}

@@ -1,0 +1,60 @@
+import { $, update } from '../shell/frame/elements'
+import { store } from '../shell/store'
+
+// Where the view stands in the conversation, and the way back to its end.
+
+/** Farther from the end, the way back to it is offered. */
+const farFromEnd = 100
+
+/** The reader wants to see what comes. */
+export function isFollowing(): boolean {
+  return store.replyFollowing && !store.chatFollowPaused
+}
+
+/** The view goes along with new text again. */
+export function followEnd(): void {
+  store.replyFollowing = true
+  store.chatFollowPaused = false
+}
+
+/** Shows the end of the conversation, and what comes. */
+export function goToEnd(): void {
+  followEnd()
+  scrollToEnd()
+}
+
+/** How far a view, by default that of the conversation, stands above the end of its list. */
+export function fromEnd(view: Element = $('messages')): number {
+  const { scrollHeight, scrollTop, clientHeight } = view
+  return scrollHeight - scrollTop - clientHeight
+}
+
+export function scrollToEnd(): void {
+  const view = $('messages')
+  view.scrollTop = view.scrollHeight
+}
+
+/** The open group chat covers the conversation. The list of recent sessions has no end to go back to. */
+function shownFeed(): HTMLElement | null {
+  const inGroup = document.body.classList.contains('group-chat-open')
+  return inGroup ? document.getElementById('group-feed') : store.current && $('messages')
+}
+
+/** Shows the button while the view's end is far away, right above the view's bottom edge. */
+export function updateScrollDown(): void {
+  const button = $('scroll-down')
+  const feed = shownFeed()
+  const far = feed && feed.clientHeight > 0 && fromEnd(feed) >= farFromEnd
+  update(button, { hidden: store.appView !== 'chat' || $<HTMLDialogElement>('modal').open || !far })
+  if (button.hidden || !feed) return
+  const above = $('app').getBoundingClientRect().bottom - feed.getBoundingClientRect().bottom
+  const bottom = `${Math.max(12, above + 12)}px`
+  if (button.style.bottom !== bottom) button.style.bottom = bottom
+}
+
+export function scrollDown(): void {
+  const feed = shownFeed()
+  if (feed === $('messages')) followEnd()
+  const calm = document.documentElement.dataset.reduceMotion === 'true'
+  feed?.scrollTo({ top: feed.scrollHeight, behavior: calm ? 'instant' : 'smooth' })
+}

@@ -1,0 +1,77 @@
+import { errorText } from '../errors'
+import { hooks, publish } from '../hooks'
+import { readText } from '../host'
+import { requestDiagnostics } from '../request-log'
+import { openServerPage } from '../server-page'
+import { store } from '../store'
+import { refreshSessions } from '../sync/sessions'
+import type { ListFilter } from '../types'
+import { $ } from './elements'
+import { toast } from './notices'
+import { handleBack, setView, showDoors, showSidebar } from './views'
+
+/** Gives the buttons of `index.html` their work, once every room has opened its doors. */
+export function initFrameButtons(): void {
+  publish({ handleBack })
+  const on = (id: string, act: () => unknown) =>
+    $(id).addEventListener('click', async () => {
+      try {
+        await act()
+      } catch (error) {
+        toast(errorText(error))
+      }
+    })
+
+  on('menu', () => {
+    showSidebar(true)
+    return store.paired && refreshSessions()
+  })
+  on('close-sidebar', () => showSidebar(false))
+  on('shade', () => showSidebar(false))
+  on('project-files', () => hooks.openProjectFiles?.())
+  on('nav-home', () => setView('home'))
+  on('nav-server', openServerPage)
+  on('home-server', openServerPage)
+  on('home-menu', () => showSidebar(true))
+  on('home-settings', () => hooks.appSettings?.())
+  on('home-new', () => (hooks.homeNewSession ?? hooks.newSession)?.())
+  on('home-projects', () => hooks.homeNewSession?.('projects'))
+  on('home-continue', () => hooks.continueSession?.())
+  on('home-all', async () => {
+    await hooks.continueSession?.()
+    setView('chat')
+    showSidebar(true)
+  })
+  on('tool-prompts', () => {
+    showSidebar(false)
+    hooks.promptLibrary?.()
+  })
+  on('tool-diagnostics', requestDiagnostics)
+  on('tool-about', () => hooks.showAbout?.())
+  for (const button of $('app-menu').querySelectorAll<HTMLElement>('[data-section]')) {
+    button.addEventListener('click', () => hooks.appSettings?.(button.dataset.section))
+  }
+  const bridgeLight = globalThis.Native?.lightMode?.()
+  $<HTMLInputElement>('light-mode-toggle').checked = Boolean(bridgeLight ?? readText('lightMode') === 'true')
+
+  bindFilters('task-filters', filter => {
+    store.homeFilter = filter
+    hooks.renderHome?.()
+  })
+  bindFilters('session-filters', filter => {
+    store.sessionFilter = filter
+    hooks.renderSidebar?.()
+  })
+  $('session-search').addEventListener('input', () => hooks.renderSidebar?.())
+  showDoors()
+}
+
+function bindFilters(id: string, choose: (filter: ListFilter) => void): void {
+  const buttons = [...$(id).querySelectorAll<HTMLElement>('[data-filter]')]
+  for (const button of buttons) {
+    button.addEventListener('click', () => {
+      for (const other of buttons) other.ariaPressed = String(other === button)
+      choose(button.dataset.filter as ListFilter)
+    })
+  }
+}

@@ -1,0 +1,47 @@
+import type { Page } from 'playwright-core'
+
+/** So much slower is a phone. */
+const slowdown = 4
+
+/** Gives a page the processor of a phone. */
+export async function slowDown(page: Page): Promise<void> {
+  const session = await page.context().newCDPSession(page)
+  await session.send('Emulation.setCPUThrottlingRate', { rate: slowdown })
+}
+
+interface TraceEvent {
+  name: string
+  pid: number
+  tid: number
+  /** All times in µs. */
+  ts: number
+  dur: number
+  /** What the thread itself has worked: other programs don't count. */
+  tdur: number
+}
+
+/** The page's work for its heaviest frame while something happens, in ms. */
+export async function heaviestFrame(page: Page, happen: () => Promise<void>): Promise<number> {
+  const browser = page.context().browser()!
+  const categories = ['devtools.timeline', 'disabled-by-default-devtools.timeline']
+  await browser.startTracing(page, { categories })
+  await happen()
+  const { traceEvents } = JSON.parse((await browser.stopTracing()).toString()) as {
+    traceEvents: TraceEvent[]
+  }
+  const { pid, tid } = traceEvents.find(({ name }) => name === 'UpdateLayoutTree')! // the page's main thread
+  const events = traceEvents.filter(event => event.pid === pid && event.tid === tid)
+  const frames = events.filter(({ name }) => name === 'Commit')
+  const tasks = events
+    .filter(({ name, tdur }) => name === 'RunTask' && tdur)
+    .sort((one, other) => one.ts - other.ts)
+  let [heaviest, work, end] = [0, 0, 0]
+  for (const { ts, dur, tdur } of tasks) {
+    if (ts - end > 5_000) work = 0 // the page has rested
+    work += tdur
+    heaviest = Math.max(heaviest, work)
+    end = ts + dur
+    if (frames.some(frame => frame.ts >= ts && frame.ts < end)) work = 0
+  }
+  return heaviest / 1_000
+}

@@ -1,39 +1,44 @@
 import { existsSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
 import { installPackages, run } from './setup.mjs'
 
 // Everything that must hold before a change is done. Ends at the first failure, with its exit code.
 
-const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome']
+const steps = [
+  'npx --no-install tsc -b',
+  'npx --no-install biome check',
+  'npx --no-install vite build --logLevel warn',
+  'npx --no-install vitest run',
+]
 
-function findChromium() {
-  if (process.env.CHROMIUM) return process.env.CHROMIUM
-  const folders = (process.env.PATH ?? '').split(delimiter)
-  return names.flatMap(name => folders.map(folder => join(folder, name))).find(existsSync)
-}
-
-/** Debian's package, where we may install it. */
-function installChromium() {
-  if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return
+/** Debian's packages, where we may install them. */
+function install(programs) {
+  if (!programs.length || process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return
   const quiet = {
     stdio: ['ignore', 'ignore', 'inherit'],
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
   }
-  console.log('Installing Chromium…')
+  const packages = programs.flatMap(([, program]) => program.packages).join(' ')
+  console.log(`Installing ${packages}…`)
+  for (const [, program] of programs) program.beforeInstall?.()
   run('apt-get update -qq', quiet)
-  run('apt-get install -y -qq --no-install-recommends chromium', quiet)
+  run(`apt-get install -y -qq --no-install-recommends ${packages}`, quiet)
 }
 
 installPackages()
-if (!findChromium()) installChromium()
-const chromium = findChromium()
-if (!chromium) {
-  console.error('The tests need Chromium: install it, or name one with CHROMIUM=/path/to/chromium npm test.')
-  process.exit(1)
-}
+const { tsImport } = await import('tsx/esm/api')
+const { neededPrograms } = await tsImport('./programs.ts', import.meta.url)
+const missing = () => Object.entries(neededPrograms).filter(([, program]) => !program.find())
 
-for (const step of ['tsc -b', 'biome check', 'vite build --logLevel warn', 'vitest run']) {
-  const code = run(`npx --no-install ${step}`, { env: { ...process.env, CHROMIUM: chromium } })
+install(missing())
+for (const [name, { packages }] of missing()) {
+  console.error(`The tests need ${name}. On Debian: apt-get install ${packages.join(' ')}`)
+  if (name === 'Chromium') console.error('Or name one: CHROMIUM=/path/to/chromium npm test')
+  process.exitCode = 1
+}
+if (process.exitCode) process.exit()
+
+for (const step of steps) {
+  const code = run(step)
   if (code) {
     console.error(`Failed: ${step}`)
     process.exit(code)

@@ -1,6 +1,7 @@
 import { playwright } from '@vitest/browser-playwright'
 import type { Plugin } from 'vite'
 import { defineConfig } from 'vitest/config'
+import { pagePackages } from './scripts/page-packages.ts'
 import { findChromium } from './scripts/programs.ts'
 import { fillIcons } from './src/shell/frame/icons.ts'
 
@@ -21,7 +22,8 @@ export default defineConfig({
   base: './', // the app works at any path
   plugins: [frameIcons, woff2Only],
   worker: { format: 'es' },
-  optimizeDeps: { entries: ['src/main.ts'] }, // found before the first test, else the page reloads in its middle
+  // A package that Vite discovers while a page runs makes it reload that page, in the middle of a test.
+  optimizeDeps: { include: pagePackages(), noDiscovery: true },
   server: { proxy: { '/vantle-api': 'http://127.0.0.1:18866' } }, // `npm start` beside it
   build: {
     assetsInlineLimit: 0, // the page's policy blocks fonts in data: addresses
@@ -33,6 +35,8 @@ export default defineConfig({
   },
   test: {
     maxWorkers: 4,
+    testTimeout: 120_000, // a busy machine is slow, not wrong
+    hookTimeout: 120_000,
     onConsoleLog: log => !log.includes('Lit is in dev mode'),
     projects: [
       { extends: true, test: { name: 'node', include: ['{src,practice,scripts}/**/*.node.test.ts'] } },
@@ -40,9 +44,6 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'web',
-          // On a busy machine a short touch can become a long press: it gets a second try.
-          testTimeout: 60_000,
-          retry: 1,
           include: ['{src,practice}/**/*.test.ts'],
           exclude: ['**/*.node.test.ts'],
           browser: {

@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { openFrame } from './harness/frame'
 import { startHost } from './host'
 import { practiceNative } from './native'
 import { openApp } from './open-app'
@@ -21,4 +22,20 @@ test('the app lives in the native part as well, and in an older one', async () =
 
   assert.deepEqual(native.called('request')[0], ['GET', '/projects', '{}'])
   assert.equal(native.called('bottomInset').length, 0)
+})
+
+test('the app may load itself anew, and a second page beside it gets its own touches', async () => {
+  const app = await openApp(startHost({ sessions: [{ id: 's1' }] }), { session: 's1' })
+  const html = '<details><summary>更多</summary>另一个页面</details>'
+  const other = await openFrame({ html, path: '/elsewhere/', surround() {} })
+  await app.tap('服务器')
+  const before = app.document
+
+  await app.restartsAfter(() => app.window.location.reload())
+  await other.tap('更多')
+
+  assert.isTrue(app.document !== before)
+  assert.equal(app.find('#app').dataset.view, 'server')
+  assert.include(other.text(), '另一个页面')
+  assert.equal(other.window.location.pathname, '/elsewhere/')
 })

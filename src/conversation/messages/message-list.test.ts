@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { elementBelow } from '../../../practice/harness/targets'
 import { startHost } from '../../../practice/host'
 import { type App, openApp } from '../../../practice/open-app'
 
@@ -83,7 +84,7 @@ test('a rewritten history takes the place of the old one under the eyes of the r
   const view = app.find('#messages')
   view.dispatchEvent(new app.window.WheelEvent('wheel', { deltaY: -100 }))
   view.scrollTop -= 2_000
-  const read = app.document.elementFromPoint(190, 400)!.closest('.message')!
+  const read = elementBelow(app.document, '.message', 400)
   const place = () => read.getBoundingClientRect().top - view.getBoundingClientRect().top
   const before = place()
 

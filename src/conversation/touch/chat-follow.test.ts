@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { elementBelow } from '../../../practice/harness/targets'
 import { startHost } from '../../../practice/host'
 import { practiceNative } from '../../../practice/native'
 import { type App, openApp } from '../../../practice/open-app'
@@ -36,7 +37,7 @@ test('the view goes along with an answer, unless the reader has scrolled back, a
   await app.waitFor(() => fromEnd(app) < 8, 'the end')
 
   await drag(250)
-  const read = app.document.elementFromPoint(190, 300)!
+  const read = elementBelow(app.document, '.message', 300)
   const { top } = read.getBoundingClientRect()
   await grow('乙')
   assert.approximately(read.getBoundingClientRect().top, top, 8)

@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { elementBelow } from '../../../practice/harness/targets'
 import { startHost } from '../../../practice/host'
 import { openApp } from '../../../practice/open-app'
 import { wordAt } from './text-selection'
@@ -64,7 +65,7 @@ test('an end that is held at the edge scrolls on and takes the text with it', as
   const view = app.find('#messages')
   await app.waitFor(() => view.scrollTop > 500, 'the end')
   view.scrollTop = 300
-  const word = app.document.elementFromPoint(100, 400)!
+  const word = elementBelow(app.document, '.bubble p', 400)
   const finger = await app.press(word)
   const handle = await app.waitFor(() => app.document.querySelector('[data-side=end].selection-handle'))
   await finger.lift()

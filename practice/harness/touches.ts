@@ -12,6 +12,9 @@ interface Point {
   y: number
 }
 
+/** The browser makes the click after the touch has ended. One that has not come by then was swallowed. */
+const clickDelay = 2_000
+
 const fingers = new Map<number, Point>()
 let lastFinger = 0
 
@@ -41,6 +44,28 @@ export async function touch(frame: Window, x: number, y: number): Promise<Finger
       await send(fingers.size ? 'touchMove' : 'touchEnd')
     },
   }
+}
+
+/** Touches a point and lets go, and waits until the page has had the click, if it lets one come. */
+export async function tapAt(frame: Window, x: number, y: number): Promise<void> {
+  const events: Event[] = []
+  const note = (event: Event) => events.push(event)
+  const types = ['touchstart', 'touchend', 'click', 'pagehide']
+  for (const type of types) frame.addEventListener(type, note, { capture: true, passive: true })
+
+  const { left, top, scale } = placeOf(frame)
+  const id = ++lastFinger
+  fingers.set(id, { id, x: left + x * scale, y: top + y * scale })
+  const down = send('touchStart')
+  fingers.delete(id)
+  // Both leave together: on a busy machine, a round trip between them would make a long press.
+  await Promise.all([down, send(fingers.size ? 'touchMove' : 'touchEnd')])
+
+  const ended = () => events.some(event => event.defaultPrevented || !event.type.startsWith('touch'))
+  const end = performance.now() + clickDelay
+  while (!ended() && performance.now() < end) await new Promise(requestAnimationFrame)
+  if (frame.closed) return
+  for (const type of types) frame.removeEventListener(type, note, { capture: true })
 }
 
 /** Lifts what an earlier test has left on the screen: the browser would count it to the next touch. */

@@ -2,12 +2,16 @@ import type { PendingRequest, ProjectRecord, SessionState, TimelineItem } from '
 import { settingsAnswers } from './config/settings'
 import { fileAnswers } from './files'
 import { eventAnswers } from './history'
+import { lifecycleAnswers } from './lifecycle/lifecycle'
+import { recoveryAnswers } from './lifecycle/recovery'
 import { projectAnswers } from './projects'
 import { queueAnswers } from './queue'
 import { requestAnswers } from './requests'
 import { sessionAnswers } from './sessions'
 import { systemAnswers } from './system'
-import { type Answers, pause, Refusal, type World } from './world'
+import { agentProjectAnswers } from './threads/agent-projects'
+import { type HostThread, threadAnswers } from './threads/threads'
+import { type Answers, pause, Refusal, type SessionQuirks, type World } from './world'
 import { demonstration } from './worlds/demonstration'
 import { smallWorld } from './worlds/small'
 
@@ -34,12 +38,15 @@ export interface SessionSeed extends Partial<SessionState> {
   queue?: string[]
   /** The older part of the history comes from the agent's own record. */
   nativeHistory?: boolean
+  quirks?: SessionQuirks
 }
 
 export interface ConnectorOptions {
   /** Without sessions the host shows its demonstration world. */
   sessions?: SessionSeed[]
   projects?: ProjectRecord[]
+  /** The agents' own threads in a small world. */
+  threads?: HostThread[]
   /** How many times faster than life the agents work. */
   speed?: number
   /** Milliseconds. */
@@ -59,6 +66,10 @@ const answers: Answers = {
   ...systemAnswers,
   ...projectAnswers,
   ...sessionAnswers,
+  ...lifecycleAnswers,
+  ...recoveryAnswers,
+  ...threadAnswers,
+  ...agentProjectAnswers,
   ...eventAnswers,
   ...queueAnswers,
   ...requestAnswers,
@@ -79,6 +90,8 @@ export function createConnector(options: ConnectorOptions = {}): Connector {
   const world: World = {
     projects: projects ?? [],
     sessions: new Map(),
+    threads: options.threads ?? [],
+    outdated: false,
     uploads: new Map(),
     speed,
     now,

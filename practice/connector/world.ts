@@ -1,3 +1,4 @@
+import type { TakeoverReceipt } from '../../src/navigation/sessions/session-runtime'
 import type {
   MessageBody,
   PendingRequest,
@@ -10,12 +11,16 @@ import type {
   TimelineEvent,
   TimelineItem,
 } from '../../src/shell/types'
+import type { HostThread } from './threads/threads'
 
 /** Everything that the host keeps, and its clock. */
 export interface World {
   projects: ProjectRecord[]
   sessions: Map<string, HostSession>
   uploads: Map<string, StoredFile>
+  threads: HostThread[]
+  /** An older connector: it knows no takeover, no repair and no search for the agents' own threads. */
+  outdated: boolean
   /** How many times faster than life the agents work. */
   speed: number
   /** Milliseconds. */
@@ -54,8 +59,20 @@ export interface HostSession {
   workView: boolean
   /** What the agent's program was started with, of the settings that it reads only then. */
   startedWith: { promptSuggestions: boolean }
+  takeovers: TakeoverReceipt[]
+  quirks: SessionQuirks
   /** Called at the next change. */
   waiting: Set<() => void>
+}
+
+/** How a session makes trouble. */
+export interface SessionQuirks {
+  /** Why it can't be stopped. */
+  refusesStop?: string
+  /** Its next repair leaves the model settings pending. */
+  modelPending?: boolean
+  /** What its takeover does at the last stage. */
+  takeover?: 'fails' | 'stays'
 }
 
 export interface TakenMessage {
@@ -140,6 +157,8 @@ export function addSession(world: World, state: Partial<SessionState> & { id: st
     gateway: false,
     workView: false,
     startedWith: { promptSuggestions: Boolean(state.claude_prompt_suggestions) },
+    takeovers: [],
+    quirks: {},
     waiting: new Set(),
   }
   world.sessions.set(state.id, session)

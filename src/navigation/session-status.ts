@@ -1,3 +1,6 @@
+import { hooks } from '../shell/hooks'
+import { isClaude, store } from '../shell/store'
+import { codexSideChat } from '../shell/sync/sessions'
 import { statuses } from '../shell/text'
 import type { ListFilter, SessionState } from '../shell/types'
 
@@ -28,7 +31,11 @@ export function statusLabel({ status }: SessionState): string {
   return statuses[status] ?? status
 }
 
-export function matchesSession(session: SessionState, filter: ListFilter, starred: Set<string>): boolean {
+export function matchesSession(
+  session: Pick<SessionState, 'id' | 'status' | 'request_count'>,
+  filter: ListFilter,
+  starred: Set<string>,
+): boolean {
   const { id, status, request_count } = session
   switch (filter) {
     case 'all':
@@ -40,4 +47,47 @@ export function matchesSession(session: SessionState, filter: ListFilter, starre
     case 'starred':
       return starred.has(id)
   }
+}
+
+type RuntimeKind = Pick<SessionState, 'management_mode' | 'daemon_socket' | 'runtime_kind'>
+
+/** The agent runs in a service that the app doesn't manage: the app only holds a connection to it. */
+export function sharedServiceSession({ management_mode, daemon_socket }: RuntimeKind): boolean {
+  return management_mode === 'shared' || Boolean(daemon_socket)
+}
+
+/** The agent is a background process of Windows, and has no tmux session. */
+export function nativeWindowsSession(session: RuntimeKind | null = store.current): boolean {
+  return session?.runtime_kind === 'windows' || (hooks.nativeWindowsHost?.() ?? false)
+}
+
+/** How a session runs, and what stopping and starting it therefore mean. */
+export function sessionRuntimeLabels(session: RuntimeKind) {
+  if (sharedServiceSession(session)) {
+    return {
+      mode: '外部共享服务接入',
+      stop: '断开 App 连接',
+      restart: '重新连接共享服务',
+      note: '断开只关闭 App 连接并暂停本端排队消息，原生任务可能继续运行。需要停止当前任务时，请使用“停止当前任务”。',
+    }
+  }
+  return {
+    mode: `App 独立管理 · ${nativeWindowsSession(session) ? 'Windows 后台进程' : 'tmux'}`,
+    stop: '停止 Agent 进程',
+    restart: '恢复 Agent 进程',
+    note: '停止会中断当前任务、关闭 App 管理的 Agent 进程并暂停排队消息。会话记录保留，可恢复连接。',
+  }
+}
+
+/** The main session whose side chats belong to the open conversation. Claude Code has none. */
+export function sideChatParentId(): string | undefined {
+  const { current } = store
+  if (!current || isClaude(current)) return undefined
+  return codexSideChat(current) ? current.parent_id : current.id
+}
+
+export function sideChatsOf(parent: string | undefined): SessionState[] {
+  return parent
+    ? store.sessions.filter(session => codexSideChat(session) && session.parent_id === parent)
+    : []
 }

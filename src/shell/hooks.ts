@@ -1,7 +1,10 @@
 import type { TemplateResult } from 'lit-html'
 import type {
+  AgentKind,
   AttachmentItem,
   DocumentPayload,
+  GroupHomeEntry,
+  NativeThread,
   SessionEventRow,
   SessionState,
   TimelineEvent,
@@ -43,6 +46,7 @@ export interface Hooks {
   resolveQueueNotice(profile: string, sid: string, queueId: string, outcome: string): void
   /** Forgets the event log of sessions that are gone. */
   dropSessionEvents(ids: string[]): void
+  storeDrafts(): void
   receiveSharedFiles(): void
 
   // navigation/
@@ -57,7 +61,7 @@ export interface Hooks {
   newSession(
     projectId?: string,
     initialPrompt?: string,
-    initialAgent?: string,
+    initialAgent?: AgentKind,
     initialRole?: string,
     nativeProjectId?: string,
   ): void
@@ -74,6 +78,13 @@ export interface Hooks {
   activateServer(profileId: string, view?: View, sessionId?: string): Promise<void>
   refreshServerPreviews(force?: boolean): Promise<Set<string> | undefined>
   showBackgroundTasks(): void
+  /** Draws the groups of all servers around the active one's tree. */
+  renderServerHierarchy(): void
+  revealActiveServerProjects(): void
+  nativeWindowsHost(): boolean
+  openConnectorSetup(profileId: string): void
+  /** One of the agents' own threads on a server, or the list of them. */
+  openNativeThread(profileId: string, thread?: NativeThread): void
 
   // runtime/
   /** Cheap: called after nearly every change. */
@@ -106,6 +117,7 @@ export interface Hooks {
   claudeCommandLibrary(filter?: string): void
   claudeConversationRewind(id: string): Promise<void>
   claudeFileRestore(id: string): Promise<void>
+  showClaudeSideQuestions(sid: string): void
   codexTaskStatus(status: string): string
 
   // agent-config/
@@ -123,6 +135,11 @@ export interface Hooks {
   terminalFontSize(): number
   setTerminalFontSize(px: number): void
   cancelTerminalGesture(): void
+  removeDeletedSessionTerminals(ids: string[]): void
+  renderSshHome(): void
+
+  // sharing/
+  showSessionSharing(sid: string): void
 
   // groups/
   showAgentGroup(gid: string): Promise<void>
@@ -134,6 +151,12 @@ export interface Hooks {
   renderGroupAttachments(): void
   addGroupAttachment(sid: string, item: AttachmentItem): void
   groupAttachments(sid: string): AttachmentItem[]
+  homeGroupSessions(): GroupHomeEntry[]
+  openHomeGroup(gid: string): Promise<void>
+  /** Reads the group chats of the home page again, if that is due. */
+  refreshHomeGroups(): void
+  /** Says whether a group chat on screen has taken the text. */
+  insertGroupPrompt(text: string): boolean
 
   // files/
   openProjectFiles(): void

@@ -110,7 +110,6 @@ function unpair(): void {
   for (const map of [store.outboxes, store.drafts, store.questionDrafts, store.elicitationDrafts]) map.clear()
   store.responding.clear()
   closeSession()
-  hooks.renderApprovals?.()
   closeModal()
   hooks.pairing?.()
 }

@@ -1,6 +1,5 @@
 import { errorText, userErrorMessage } from './errors'
 import { closeModal } from './frame/dialog'
-import { $ } from './frame/elements'
 import { connection, toast } from './frame/notices'
 import { setView, showSidebar } from './frame/views'
 import { hooks, publish } from './hooks'
@@ -183,9 +182,6 @@ function stopSharedChat(): void {
   if (!globalThis.VantleShare) return
   store.paired = false
   store.outboxes.clear()
-  store.attachments = []
-  store.messageQueue = []
-  $<HTMLTextAreaElement>('input').value = ''
   closeSession()
   closeModal()
 }

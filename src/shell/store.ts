@@ -42,20 +42,18 @@ export const store = {
 
   // The user's servers; none without a native part. servers/
   serverProfiles: [] as ServerProfile[],
-  /** The last probe of each, by profile. A rename in navigation/ replaces its row here too. */
+  /** The last probe of each, by profile. */
   serverSnapshots: new Map<string, ServerSnapshot>(),
 
-  // The lists. sessions.ts, session actions of navigation/
+  // The lists. sessions.ts; others change them through its `changeLists`
   projects: [] as ProjectRecord[],
   sessions: [] as SessionState[],
   selectedProject: '',
-  /** Raised when a project is added on this device: a list on its way doesn't have it yet. */
-  projectNavigationRevision: 0,
   // navigation/
   homeFilter: 'all' as ListFilter,
   sessionFilter: 'all' as ListFilter,
   sideChatParent: '',
-  nativeRecent: new Map<string, { result: NativeRecent | null; checkedAt: number; error?: string }>(),
+  nativeRecent: new Map<string, { result: NativeRecent; checkedAt: number }>(),
 
   // The open conversation. sync/
   current: null as SessionState | null,

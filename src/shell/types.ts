@@ -102,8 +102,23 @@ export interface ProjectRecord {
   name: string
   path: string
   agent?: AgentKind
-  archived?: boolean
+  archived?: boolean | 0 | 1
   nativeProjectId?: string
+}
+
+/** A group chat among the sessions of the home page. */
+export interface GroupHomeEntry {
+  /** "group:<gid>" */
+  id: string
+  groupId: string
+  title: string
+  project_name: string
+  /** Unix seconds. */
+  updated?: number
+  status: 'running' | 'idle'
+  request_count: 0
+  groupUnread: boolean
+  groupLabel: string
 }
 
 /** One thing that happened in a session. `seq` rises within the session. */
@@ -527,6 +542,10 @@ export interface NativeRecent {
   data: NativeThread[]
   loading?: boolean
   error?: string
+  /** The host has more than these. */
+  nextCursor?: string
+  /** Not from the host: its connector is too old to look for threads. */
+  unsupported?: boolean
 }
 
 export interface NativeThread {

@@ -4,7 +4,8 @@ import { report } from '../agents/writing'
 import { emit } from '../events'
 import { failureChart } from '../files'
 import { take } from '../queue'
-import { addSession, type HostSession, update, type World } from '../world'
+import { addSession, type HostSession, sessionOf, update, type World } from '../world'
+import { agentThreads } from './agent-threads'
 import { longConversation } from './long-conversation'
 import { usualSettings } from './models'
 import { type PastItem, writePast } from './past'
@@ -75,10 +76,39 @@ export function demonstration(world: World): void {
     3 * minute,
     short('state 能用两次吗？', '同一次授权里可以，授权码不行。'),
     {
-      side_chat: true,
-      parent_id: 'login',
+      ...sideChat(21 * hour),
     },
   )
+  past(
+    'side-retry',
+    'acme-web',
+    '重试几次合适',
+    25 * hour,
+    short('重试几次合适？', '两次。'),
+    sideChat(-hour),
+  )
+  past('side-lost', 'acme-web', '令牌多久过期', 8 * hour, short('令牌多久过期？', '十分钟。'), {
+    ...sideChat(16 * hour),
+    tmux_alive: false,
+  })
+  working('side-running', 'acme-web', '试迁一批旧会话', minute, ['试迁一批旧会话，大约需要十分钟。'])
+  update(sessionOf(world, 'side-running'), sideChat(day))
+  past(
+    'desktop',
+    'billing',
+    '桌面端发起的发票改版',
+    4 * hour,
+    short('改版发票模板', '新模板已放进 templates/。'),
+    {
+      management_mode: 'shared',
+      daemon_socket: '/run/user/1000/codex/app-server.sock',
+    },
+  )
+  past('paused', 'billing', '核对退款流水', 6 * hour, short('核对十一月的退款', '已核对到 11 月 18 日。'), {
+    manually_stopped: true,
+    connection_alive: false,
+  })
+  sessionOf(world, 'paused').quirks.modelPending = true
   past(
     'history-orders',
     'data-import',
@@ -129,6 +159,14 @@ export function demonstration(world: World): void {
   past('editor', 'handbook', '试用新的编辑器', 120 * day, short('试用新的编辑器', '已写下优缺点。'), {
     status: 'archived',
   })
+  sessionOf(world, 'lockfile').quirks.refusesStop = '进程正在写入锁文件，请稍后再试'
+  agentThreads(world)
+
+  /** The marks of a side chat that has so many seconds left. */
+  function sideChat(left: number): Partial<SessionState> {
+    const side_expires_at = Math.floor(world.now() / 1_000) + left
+    return { side_chat: true, side_ephemeral: true, parent_id: 'login', side_expires_at }
+  }
 
   function session(id: string, project_id: string, title: string): HostSession {
     const settings = usualSettings(projects.find(project => project.id === project_id)?.agent)

@@ -1,4 +1,5 @@
 import { $ } from '../../shell/frame/elements'
+import { provide } from '../../shell/hooks'
 import { profileKey } from '../../shell/host'
 import { store } from '../../shell/store'
 import type { ComposerDraft } from '../../shell/types'
@@ -54,6 +55,7 @@ function restoreDrafts(): void {
 }
 
 export function initDrafts(): void {
+  provide({ storeDrafts })
   if (!globalThis.VantleShare) restoreDrafts()
   addEventListener('pagehide', storeDrafts)
   document.addEventListener('visibilitychange', () => document.hidden && storeDrafts())

@@ -1,6 +1,5 @@
 import { hooks } from '../hooks'
-import { activeServerProfile, profileKey, writePreference } from '../host'
-import { store } from '../store'
+import { profileKey, writePreference } from '../host'
 
 let database: Promise<IDBDatabase | null> | undefined
 /** A phone that hasn't opened the cache by then may never do so. */
@@ -87,7 +86,7 @@ export async function discardTimelineCache(sid: string): Promise<void> {
   })
 }
 
-/** Removes everything that the device keeps of sessions that are gone. */
+/** Removes all that the cache holds of sessions. */
 export async function removeSessionCaches(ids: string[]): Promise<void> {
   if (!ids.length) return
   for (const sid of ids) writePreference(profileKey(`history-revision:${sid}`), null)
@@ -99,21 +98,6 @@ export async function removeSessionCaches(ids: string[]): Promise<void> {
     }
     return undefined
   })
-}
-
-/** Also drops what stands in memory: a side chat that ended takes its unsent words along. */
-export function purgeSideChatCaches(ids: string[]): void {
-  for (const sid of ids) {
-    store.outboxes.delete(sid)
-    store.drafts.delete(sid)
-    store.queueEdits.delete(sid)
-    store.queueEditRevisions.delete(sid)
-    store.questionPanels.delete(profileKey(sid))
-    for (const key of store.imageCache.keys()) {
-      if (key.startsWith(`${activeServerProfile}:${sid}:`)) store.imageCache.delete(key)
-    }
-  }
-  void removeSessionCaches(ids)
 }
 
 /** Empties the cache of all servers. */

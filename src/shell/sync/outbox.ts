@@ -76,6 +76,16 @@ async function storeOutbox(sid: string, entries: Map<string, OutboxEntry>): Prom
   return stored
 }
 
+/** Gives up the unsent messages of a session that is gone. A submission on its way finds nothing to come back to. */
+export function dropOutbox(sid: string): void {
+  store.outboxes.delete(sid)
+  writePreference(unfinishedKey(sid), null)
+  writePreference(
+    pendingKey(),
+    pendingOutboxes().filter(id => id !== sid),
+  )
+}
+
 let storageWarningShown = false
 
 /** Stores the outbox of a session. Whoever changes an entry calls it. */

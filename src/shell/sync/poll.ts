@@ -165,7 +165,8 @@ export function startLoops(): void {
     if (store.paired && isAppForeground()) flushOutboxes()
   }, 1_500)
   setInterval(() => {
-    if ($('sidebar').classList.contains('open')) void hooks.refreshNativeRecent?.()
+    // A wide window shows the tree without opening the drawer.
+    if (getComputedStyle($('sidebar')).visibility === 'visible') void hooks.refreshNativeRecent?.()
   }, 2_000)
   setInterval(() => {
     if (!isAppForeground() || store.appView !== 'chat') return

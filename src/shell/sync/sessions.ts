@@ -6,13 +6,13 @@ import { hooks } from '../hooks'
 import { profileKey, readText, writePreference } from '../host'
 import { isClaude, store } from '../store'
 import { api } from '../transport'
-import type { ConversationSnapshot, ProjectRecord, SessionGoal, SessionState } from '../types'
-import { cached, purgeSideChatCaches } from './cache'
+import type { ComposerDraft, ConversationSnapshot, ProjectRecord, SessionGoal, SessionState } from '../types'
+import { cached } from './cache'
+import { forgetSessions } from './forget'
 import { emptyTimeline, fetchHistory, leaveConversation, restoreSnapshot, saveHistory } from './history'
 import { markTimelineOutbox, outbox, readOutbox, reconcileOutbox } from './outbox'
 import { holdPoll } from './poll-round'
 import { acknowledgeOpenedCompletion } from './read-marks'
-import { recordsChanged } from './records'
 import { historyVersion, knownHistoryVersion, rememberHistoryVersion } from './revision'
 
 const missing = '此会话不存在或已不可用，请刷新会话列表'
@@ -24,52 +24,85 @@ export function codexSideChat(session: SessionState): boolean {
 
 let refreshNumber = 0
 let refreshApplied = 0
+/** +1 for each change that this device makes to the lists. */
+let listChanges = 0
 
 /** Reads the lists of the active server. */
 export async function refreshSessions(): Promise<void> {
+  const { number, projects, sessions } = await readSinceLastChange(readLists)
+  if (number < refreshApplied) return // a newer list has arrived before this one
+  refreshApplied = number
+  await takeLists(projects, sessions)
+}
+
+async function readLists() {
   const number = ++refreshNumber
-  const { projectNavigationRevision } = store
   const query = readText('showArchived') === 'true' ? '?include_archived=true' : ''
   const [projects, sessions] = await Promise.all([
     api<ProjectRecord[]>(`/projects${query}`),
     api<SessionState[]>(`/sessions${query}`),
   ])
   if (!Array.isArray(projects) || !Array.isArray(sessions)) throw new Error('会话列表响应不完整，请稍后重试')
-  if (number < refreshApplied) return // a newer list has arrived before this one
-  refreshApplied = number
-
-  const before = JSON.stringify([store.projects, store.sessions])
-  const added = store.projectNavigationRevision !== projectNavigationRevision
-  store.projects = added ? mergeProjects(projects, store.projects) : projects
-  const listed = new Map(sessions.map(session => [session.id, session]))
-  purgeSideChatCaches(
-    store.sessions
-      .filter(session => codexSideChat(session) && !listed.has(session.id))
-      .map(session => session.id),
-  )
-  store.sessions = sessions
-  const open = store.current
-  const expired = open && codexSideChat(open) && !listed.has(open.id)
-  if (open) store.current = listed.get(open.id) ?? open
-
-  if (JSON.stringify([store.projects, store.sessions]) !== before) {
-    hooks.renderSidebar?.()
-    hooks.renderHome?.()
-    if (!open && store.appView === 'chat') hooks.renderMessages?.()
-    void cached('navigation', { projects: store.projects, sessions: store.sessions })
-  }
-  hooks.renderHeader?.()
-  if (expired) await hooks.leaveExpiredSideChat?.(open, listed.get(open.parent_id ?? ''))
+  return { number, projects, sessions }
 }
 
-/** A project was added on this device while the host's list was on its way. */
-export function mergeProjects(host: ProjectRecord[], device: ProjectRecord[]): ProjectRecord[] {
-  const own = new Map(device.map(project => [project.id, project]))
-  const listed = new Set(host.map(project => project.id))
-  return [
-    ...host.map(project => own.get(project.id) ?? project),
-    ...device.filter(({ id }) => !listed.has(id)),
-  ]
+/** A list that was asked for before the user's last change would undo it: it is read again. */
+export async function readSinceLastChange<T>(read: () => Promise<T>): Promise<T> {
+  for (;;) {
+    const asked = listChanges
+    const reply = await read()
+    if (asked === listChanges) return reply
+  }
+}
+
+/** Takes the host's word on the lists. A side chat that it no longer names has ended. */
+export async function takeLists(projects: ProjectRecord[], sessions: SessionState[]): Promise<void> {
+  const changed = JSON.stringify([store.projects, store.sessions]) !== JSON.stringify([projects, sessions])
+  const listed = new Map(sessions.map(session => [session.id, session]))
+  const ended = (session: SessionState) => codexSideChat(session) && !listed.has(session.id)
+  forgetSessions(store.sessions.filter(ended).map(session => session.id))
+  store.projects = projects
+  store.sessions = sessions
+  const open = store.current
+  if (open) store.current = listed.get(open.id) ?? open
+
+  if (changed) showLists()
+  hooks.renderHeader?.()
+  if (open && ended(open)) await hooks.leaveExpiredSideChat?.(open, listed.get(open.parent_id ?? ''))
+}
+
+interface ListChange {
+  removedProjects?: string[]
+  removedSessions?: string[]
+  /** Each takes the place of the record with its id, or comes last. */
+  projects?: ProjectRecord[]
+  sessions?: SessionState[]
+  /** Gives each session as it is now, the open one too. */
+  revise?(session: SessionState): SessionState
+}
+
+/** Writes into the lists what the host has done at the user's word. */
+export function changeLists(change: ListChange): void {
+  const { removedProjects = [], removedSessions = [], projects = [], sessions = [] } = change
+  const { revise = session => session } = change
+  listChanges++
+  store.projects = changedList(store.projects, removedProjects, projects)
+  store.sessions = changedList(store.sessions, removedSessions, sessions).map(revise)
+  store.current &&= revise(store.current)
+  showLists()
+  hooks.renderHeader?.()
+}
+
+function changedList<T extends { id: string }>(list: T[], removed: string[], added: T[]): T[] {
+  const kept = list.filter(({ id }) => !removed.includes(id))
+  return [...new Map([...kept, ...added].map(record => [record.id, record])).values()]
+}
+
+function showLists(): void {
+  hooks.renderSidebar?.()
+  hooks.renderHome?.()
+  if (!store.current && store.appView === 'chat') hooks.renderMessages?.()
+  void cached('navigation', { projects: store.projects, sessions: store.sessions })
 }
 
 /** Opens a session in the chat: first from the device, then from the host. */
@@ -80,17 +113,12 @@ export async function selectSession(id: string): Promise<void> {
     return
   }
   hooks.setChatSidebarMode?.('sessions')
-  hooks.clearChatSelection?.()
-  hooks.resetReplyStream?.()
-  hooks.setComposerPanel?.(null, false)
-  document.body.classList.remove('session-terminal-view')
-  hooks.renderWorkViewButton?.()
   saveDraft()
-  leaveConversation()
+  clearChatView()
 
   const generation = ++store.selecting
   store.current = row
-  restoreDraft(id) // at once: the next letter may be typed while the cache is read
+  showDraft(store.drafts.get(id)) // at once: the next letter may be typed while the cache is read
   hooks.refreshTaskActivity?.()
   acknowledgeOpenedCompletion(row)
   store.timelineRevision = Math.max(historyVersion(row), knownHistoryVersion(id))
@@ -142,15 +170,30 @@ export async function selectSession(id: string): Promise<void> {
   if (store.selecting === generation && store.appView === 'chat') await hooks.restoreSessionWorkView?.()
 }
 
-/** Leaves the chat without a session, when the page loses its right to it. */
+/** Leaves the chat without a session: it is gone, or the page has lost its right to it. Its draft is not kept. */
 export function closeSession(): void {
+  const sid = store.current?.id ?? ''
+  clearChatView()
   store.selecting++
   store.current = null
-  store.records = new Map()
-  store.requests = []
-  recordsChanged()
+  emptyTimeline(sid)
+  showDraft()
+  hooks.resizeInput?.()
+  hooks.renderAttachments?.()
+  hooks.renderQueue?.()
   hooks.renderMessages?.()
+  hooks.renderApprovals?.()
   hooks.renderHeader?.()
+}
+
+/** Puts away what the chat shows of the conversation that is left. */
+function clearChatView(): void {
+  hooks.clearChatSelection?.()
+  hooks.resetReplyStream?.()
+  hooks.setComposerPanel?.(null, false)
+  document.body.classList.remove('session-terminal-view')
+  hooks.renderWorkViewButton?.()
+  leaveConversation()
 }
 
 function saveDraft(): void {
@@ -159,8 +202,7 @@ function saveDraft(): void {
   store.drafts.set(store.current.id, { text: $<HTMLTextAreaElement>('input').value, attachments, goalInput })
 }
 
-function restoreDraft(id: string): void {
-  const draft = store.drafts.get(id)
+function showDraft(draft?: ComposerDraft): void {
   $<HTMLTextAreaElement>('input').value = draft?.text ?? ''
   store.attachments = draft?.attachments ?? []
   store.goalInput = draft?.goalInput ?? false

@@ -60,7 +60,8 @@ export async function openApp(host: PracticeHost, options: AppOptions = {}): Pro
     const calls = host.requests.slice(earlierRequests).map(({ call }) => call)
     if (calls.some(call => /^GET \/(projects|sessions)/.test(call) && host.holds(call))) return true
     if (!state.paired || state.navigationFailure || frame.find('#connection').checkVisibility()) return true
-    return state.navigationReady && (!state.current || state.historyReady)
+    const open = state.appView === 'chat' && state.current
+    return state.navigationReady && (!open || calls.includes(`GET /sessions/${open.id}/events`))
   }
 
   async function started(): Promise<void> {

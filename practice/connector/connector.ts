@@ -7,6 +7,7 @@ import { recoveryAnswers } from './lifecycle/recovery'
 import { projectAnswers } from './projects'
 import { queueAnswers } from './queue'
 import { requestAnswers } from './requests'
+import { runtimeAnswers } from './runtime/index'
 import { sessionAnswers } from './sessions'
 import { systemAnswers } from './system'
 import { agentProjectAnswers } from './threads/agent-projects'
@@ -73,6 +74,7 @@ const answers: Answers = {
   ...eventAnswers,
   ...queueAnswers,
   ...requestAnswers,
+  ...runtimeAnswers,
   ...fileAnswers,
   ...settingsAnswers,
 }

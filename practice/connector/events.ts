@@ -1,4 +1,6 @@
 import type { SessionState, TimelineEvent } from '../../src/shell/types'
+import { noteRuntimeEvent } from './runtime/records'
+import { tokenUsage } from './runtime/usage'
 import { type HostSession, update, type World } from './world'
 
 // What happens in a session: a numbered list of events, and the conversation that they make up.
@@ -25,6 +27,7 @@ function record(session: HostSession, event: TimelineEvent): void {
   const { threadId } = event.payload
   const foreign = threadId && threadId !== session.state.thread_id && session.state.agent !== 'claude'
   if (!foreign) writeDown(session, event)
+  noteRuntimeEvent(session.runtime, event)
   update(session, foreign ? {} : stateAfter(event))
 }
 
@@ -110,11 +113,7 @@ export function spendTokens(world: World, session: HostSession, tokens: number):
   session.tokens = { total, context }
   emit(world, session, 'thread/tokenUsage/updated', {
     threadId: session.state.thread_id,
-    tokenUsage: {
-      modelContextWindow: 272_000,
-      last: { totalTokens: context },
-      total: { totalTokens: total },
-    },
+    tokenUsage: tokenUsage(world, session),
   })
 }
 

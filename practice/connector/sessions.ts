@@ -64,9 +64,4 @@ export const sessionAnswers: Answers = {
     })
     return {}
   },
-
-  'POST /sessions/:sid/goal-get': (world, { params }) => ({
-    supported: true,
-    goal: sessionOf(world, params.sid).goal,
-  }),
 }

@@ -11,6 +11,7 @@ import type {
   TimelineEvent,
   TimelineItem,
 } from '../../src/shell/types'
+import { emptyRuntime, type RuntimeRecords } from './runtime/records'
 import type { HostThread } from './threads/threads'
 
 /** Everything that the host keeps, and its clock. */
@@ -46,6 +47,7 @@ export interface HostSession {
   /** Every message that the host has ever taken, by its id. */
   messages: Map<string, TakenMessage>
   goal: SessionGoal | null
+  runtime: RuntimeRecords
   /** Tokens that the agent has used, and how many of them it still has in view. */
   tokens: { total: number; context: number }
   /** The agent at work. */
@@ -150,6 +152,7 @@ export function addSession(world: World, state: Partial<SessionState> & { id: st
     queue: [],
     messages: new Map(),
     goal: null,
+    runtime: emptyRuntime(),
     tokens: { total: 0, context: 0 },
     run: null,
     ago: 0,

@@ -217,6 +217,11 @@ export interface TimelineItem {
   action?: unknown
   kind?: string
   agentPath?: string
+  /** The sub-agents that a step is about: one for an activity, any number for a call. */
+  agentThreadId?: string
+  receiverThreadIds?: string[]
+  prompt?: string
+  model?: string
   agentsStates?: Record<string, { status?: string }>
   summary?: string[]
   liveText?: string
@@ -391,6 +396,61 @@ export interface SessionGoal {
   status: 'active' | 'paused' | 'blocked' | 'usageLimited' | 'budgetLimited' | 'complete'
   timeUsedSeconds?: number
   reason?: string
+}
+
+/** A sub-agent of a session, or work that Claude Code does beside its conversation. */
+export interface AgentTask {
+  /** For a sub-agent of Codex, its thread. */
+  id: string
+  type?: 'codex_agent' | 'local_agent' | 'local_bash' | 'local_workflow' | (string & {})
+  status?: string
+  description?: string
+  agentPath?: string
+  model?: string
+  effort?: string
+  summary?: string
+  lastTool?: string
+  updatedAt?: number
+  /** The event that has last changed it on this device. */
+  updatedSeq?: number
+  /** When the host has last seen it for itself, in Unix seconds. */
+  observedAt?: number
+  isBackgrounded?: boolean
+  toolUseId?: string
+  runId?: string
+  workflowRunId?: string
+  workflowName?: string
+  workflowProgress?: WorkflowProgressEntry[]
+}
+
+/** The heading of a phase, or a step in one. */
+export interface WorkflowProgressEntry {
+  type?: 'workflow_phase' | 'workflow_agent' | (string & {})
+  title?: string
+  index?: number
+  phaseTitle?: string
+  label?: string
+  state?: 'start' | 'done' | 'error' | (string & {})
+  cached?: boolean
+  lastToolName?: string
+  agentId?: string
+}
+
+/** A question to Claude Code beside the conversation, which does not hear of it. */
+export interface SideQuestion {
+  /** Chosen by the device that asks. */
+  id: string
+  seq: number
+  question: string
+  response?: string
+  status: 'submitting' | 'running' | 'completed' | 'unanswered' | 'failed' | 'unknown' | (string & {})
+  truncated?: boolean
+  /** Unix seconds of the host, like `updatedAt`. */
+  createdAt?: number
+  updatedAt?: number
+  error?: string
+  /** Not from the host: it has not confirmed the question. */
+  local?: boolean
 }
 
 export interface RateLimitWindow {

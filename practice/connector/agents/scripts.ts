@@ -1,6 +1,8 @@
 import type { MessageBody } from '../../../src/shell/types'
 import { approval, form, questions } from './asking'
+import { backgroundWork } from './background'
 import { fixBug, searchWeb, useTools } from './coding'
+import { carryOutPlan, changeSetting, pursueGoal } from './planning'
 import { subAgents } from './team'
 import { disconnect, fail, longRun, retry, takeBack } from './trouble'
 import type { Script } from './turn'
@@ -16,7 +18,12 @@ export const scripts: { word: string; about: string; script: Script }[] = [
   { word: '修复', about: '思考、改文件、跑测试，逐步完成一份任务计划', script: fixBug },
   { word: '搜索', about: '搜索网页后回答', script: searchWeb },
   { word: '工具', about: '调用 MCP 工具', script: useTools },
-  { word: '子代理', about: '启动两个子代理分头工作', script: subAgents },
+  { word: '子代理', about: '启动两个子代理分头工作，点击状态行可以看它们的对话', script: subAgents },
+  {
+    word: '后台',
+    about: '（Claude Code）运行一条长命令和一个工作流，在「任务」里查看',
+    script: backgroundWork,
+  },
   { word: '十分钟', about: '连续工作十分钟，可以排队、补充和中断', script: longRun },
   { word: '重试', about: '模型暂时繁忙，重试后继续', script: retry },
   { word: '失败', about: '执行失败', script: fail },
@@ -24,6 +31,8 @@ export const scripts: { word: string; about: string; script: Script }[] = [
   { word: '回退', about: '撤回上一条消息和它之后的全部内容', script: takeBack },
 ]
 
-export function chooseScript({ text }: MessageBody): Script {
-  return scripts.find(({ word }) => text.includes(word))?.script ?? answerBriefly
+export function chooseScript({ text, goal }: MessageBody): Script {
+  if (text.startsWith('请按以下已确认的计划实施')) return carryOutPlan
+  if (/^\/(config autoCompact=|autocompact |fast )/.test(text)) return changeSetting
+  return scripts.find(({ word }) => text.includes(word))?.script ?? (goal ? pursueGoal : answerBriefly)
 }

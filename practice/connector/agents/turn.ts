@@ -8,6 +8,7 @@ import type {
 } from '../../../src/shell/types'
 import { emit, rewind, spendTokens } from '../events'
 import { ask } from '../requests'
+import { reportGoal } from '../runtime/goal'
 import { type HostSession, pause, type World } from '../world'
 
 /** What an agent does with one message. */
@@ -63,6 +64,8 @@ export function turnSteps(
   }
 
   return {
+    world,
+    session,
     message,
     agent: session.state.agent,
     planning: session.state.collaboration_mode === 'plan',
@@ -133,7 +136,7 @@ export function turnSteps(
     },
 
     setGoal(objective: string): void {
-      tell('thread/goal/updated', { goal: { objective, status: 'active', timeUsedSeconds: 0 } })
+      reportGoal(world, session, { objective, status: 'active', timeUsedSeconds: 0 })
     },
 
     /** Asks for leave. A refusal that also interrupts ends the turn. */

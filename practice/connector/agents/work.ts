@@ -1,9 +1,10 @@
 import { isHeld } from '../../../src/agent-config/effective-settings'
 import type { ContentPart, MessageBody, QueueEntry } from '../../../src/shell/types'
 import { emit, sessionTime } from '../events'
+import { reportGoal } from '../runtime/goal'
 import { type HostSession, pause, update, type World } from '../world'
 import { chooseScript } from './scripts'
-import { AgentFailure, Disconnection, type Turn, turnSteps } from './turn'
+import { AgentFailure, Disconnection, type Script, turnSteps } from './turn'
 
 // An agent at work: it takes a message, plays its script, and takes the next.
 
@@ -49,25 +50,33 @@ async function reconnect(world: World, session: HostSession): Promise<void> {
 
 /** Gives a message to the session's agent, which works on it until its script ends. */
 export function startTurn(world: World, session: HostSession, row: QueueEntry): void {
-  const run = { turnId: world.id('turn'), stop: new AbortController(), added: [] as string[] }
-  session.run = run
-  const turn = turnSteps(world, session, run.turnId, row.body, run.stop.signal)
-  void work(world, session, row, turn)
+  const { body } = row
+  void work(world, session, body, turn => {
+    deliver(world, session, row)
+    if (turn.agent !== 'claude') searchSettings(world, session, body)
+    if (body.goal) turn.setGoal(body.text)
+    return chooseScript(body)(turn)
+  })
 }
 
-async function work(world: World, session: HostSession, row: QueueEntry, turn: Turn) {
-  const { turnId, stop, added } = session.run!
+/** Lets an agent that has nothing to do go to work without a message. */
+export function startOwnTurn(world: World, session: HostSession, script: Script): void {
+  if (isFree(session)) void work(world, session, { text: '', images: [] }, script)
+}
+
+async function work(world: World, session: HostSession, message: MessageBody, script: Script) {
+  session.run = { turnId: world.id('turn'), stop: new AbortController(), added: [] }
+  const { turnId, stop, added } = session.run
+  const turn = turnSteps(world, session, turnId, message, stop.signal)
   const ending = { status: 'completed', error: undefined as { message: string } | undefined }
   let started: number | undefined
   try {
     await turn.pause(250)
     started = sessionTime(world, session)
-    const { thread_id: threadId, agent } = session.state
+    const { thread_id: threadId } = session.state
     emit(world, session, 'turn/started', { threadId, turn: { id: turnId, startedAt: started } })
-    deliver(world, session, row)
-    if (agent !== 'claude') searchSettings(world, session, row.body)
-    if (row.body.goal) turn.setGoal(row.body.text)
-    await chooseScript(row.body)(turn)
+    if (session.goal?.status === 'active') reportGoal(world, session)
+    await script(turn)
     if (added.length)
       await turn.say(`补充的要求也收到了：${added.map(text => `「${text}」`).join('、')}，已一并处理。`)
   } catch (error) {
@@ -95,6 +104,7 @@ export function endTurn(world: World, session: HostSession, turnId: string | und
     threadId,
     turn: { id: turnId, completedAt: sessionTime(world, session), ...turn },
   })
+  if (session.goal?.status === 'active') reportGoal(world, session)
   sendNext(world, session)
 }
 

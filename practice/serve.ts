@@ -5,6 +5,7 @@ import { createInterface } from 'node:readline'
 import { buffer } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import { createGzip, gzipSync } from 'node:zlib'
+import { authorizationPage } from './connector/config/authorization-page'
 import { createConnector, type HostReply, type HostRequest } from './connector/connector'
 import { pairingCode, refuseUnpaired } from './connector/system'
 
@@ -14,7 +15,10 @@ const base = '/vantle-api'
 const port = Number(process.env.PORT || 18_866)
 const root = join(import.meta.dirname, '..', 'dist')
 // A later start has a higher revision, so that no browser mixes its conversations with those of an earlier one.
-const connector = createConnector({ revision: Math.floor(Date.now() / 1_000) })
+const connector = createConnector({
+  revision: Math.floor(Date.now() / 1_000),
+  origin: `http://127.0.0.1:${port}`,
+})
 let connected = true
 
 const types: Record<string, string> = {
@@ -76,6 +80,11 @@ function sendJson(response: ServerResponse, { status, body }: HostReply, gzip: b
 const acceptsGzip = ({ headers }: IncomingMessage) => /\bgzip\b/.test(String(headers['accept-encoding']))
 
 async function serveFile(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const practicePage = authorizationPage(request.url ?? '/')
+  if (practicePage) {
+    response.writeHead(200, { 'Content-Type': types['.html'] }).end(practicePage)
+    return
+  }
   const file = fileOf(request.url ?? '/')
   if (!file) {
     response.writeHead(404, { 'Content-Type': 'text/plain; charset=utf-8' }).end('找不到这个文件')

@@ -1,5 +1,5 @@
 import type { PendingRequest, ProjectRecord, SessionState, TimelineItem } from '../../src/shell/types'
-import { settingsAnswers } from './config/settings'
+import { configAnswers } from './config/index'
 import { fileAnswers } from './files'
 import { eventAnswers } from './history'
 import { lifecycleAnswers } from './lifecycle/lifecycle'
@@ -48,6 +48,8 @@ export interface ConnectorOptions {
   projects?: ProjectRecord[]
   /** The agents' own threads in a small world. */
   threads?: HostThread[]
+  /** Where a browser reaches the practice pages. */
+  origin?: string
   /** How many times faster than life the agents work. */
   speed?: number
   /** Milliseconds. */
@@ -76,7 +78,7 @@ const answers: Answers = {
   ...requestAnswers,
   ...runtimeAnswers,
   ...fileAnswers,
-  ...settingsAnswers,
+  ...configAnswers,
 }
 
 const routes = Object.entries(answers).map(([call, answer]) => {
@@ -95,6 +97,9 @@ export function createConnector(options: ConnectorOptions = {}): Connector {
     threads: options.threads ?? [],
     outdated: false,
     uploads: new Map(),
+    claudeProjects: new Map(),
+    replyFlags: {},
+    origin: options.origin ?? 'https://practice.example.net',
     speed,
     now,
     id,

@@ -13,6 +13,7 @@ import type {
 } from '../../src/shell/types'
 import { emptyRuntime, type RuntimeRecords } from './runtime/records'
 import type { HostThread } from './threads/threads'
+import type { ClaudeProject } from './worlds/claude/project'
 
 /** Everything that the host keeps, and its clock. */
 export interface World {
@@ -22,6 +23,12 @@ export interface World {
   threads: HostThread[]
   /** An older connector: it knows no takeover, no repair and no search for the agents' own threads. */
   outdated: boolean
+  /** Claude Code's configuration, by project. It is made up when a session first asks for it. */
+  claudeProjects: Map<string, ClaudeProject>
+  /** What replies about that configuration say in place of the truth, wherever they have such a flag. */
+  replyFlags: Partial<Record<ReplyFlag, boolean>>
+  /** Where a browser reaches the practice pages. */
+  origin: string
   /** How many times faster than life the agents work. */
   speed: number
   /** Milliseconds. */
@@ -31,6 +38,8 @@ export interface World {
   revision: number
   started: number
 }
+
+type ReplyFlag = 'saved' | 'refreshFailed' | 'scopeConfirmed' | 'catalogConfirmed' | 'applied' | 'truncated'
 
 export interface HostSession {
   state: SessionState

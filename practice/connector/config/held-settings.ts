@@ -25,11 +25,12 @@ export function saveSettings(
     return { pendingConfig: session.state.pending_config ?? undefined }
   }
   if (!blocked && !record.kind) {
+    const suggestionsChange = body.prompt_suggestions !== session.state.claude_prompt_suggestions
     takeOver(session, record)
     update(session, { pending_config: undefined })
     emit(world, session, 'session/configured')
     sendNext(world, session)
-    return { reloadRequired: needsRestart(session) }
+    return { reloadRequired: suggestionsChange && needsRestart(session) }
   }
   const pendingConfig = { ...record, waitingFor: blocked ?? 'gateway-ready' }
   announce(world, session, pendingConfig)

@@ -57,7 +57,7 @@ async function answerCall(request: IncomingMessage, response: ServerResponse): P
   const body = await readBody(request)
   const call: HostRequest = { method, path, body, signal: gone.signal }
   const reply = refuseUnpaired(call, headers.authorization) ?? (await connector.handle(call))
-  if (connected) sendJson(response, reply, acceptsGzip(request))
+  if (connected) sendReply(response, reply, acceptsGzip(request))
   else request.socket.destroy()
 }
 
@@ -70,7 +70,11 @@ async function readBody(request: IncomingMessage): Promise<unknown> {
   return { file: { name: file.name, type: file.type, bytes: new Uint8Array(await file.arrayBuffer()) } }
 }
 
-function sendJson(response: ServerResponse, { status, body }: HostReply, gzip: boolean): void {
+function sendReply(response: ServerResponse, { status, body }: HostReply, gzip: boolean): void {
+  if (body instanceof Uint8Array) {
+    response.writeHead(status, { 'Content-Type': 'application/octet-stream' }).end(body)
+    return
+  }
   const text = Buffer.from(JSON.stringify(body))
   const headers = { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' }
   if (!gzip || text.length < 2_000) response.writeHead(status, headers).end(text)

@@ -1,5 +1,8 @@
 import type { PendingRequest, ProjectRecord, SessionState, TimelineItem } from '../../src/shell/types'
 import { configAnswers } from './config/index'
+import { settingsAnswers } from './config/settings'
+import { furnishedDisk, furnishProject } from './disk/contents'
+import { projectFileAnswers } from './disk/project-files'
 import { fileAnswers } from './files'
 import { eventAnswers } from './history'
 import { lifecycleAnswers } from './lifecycle/lifecycle'
@@ -26,6 +29,7 @@ export interface HostRequest {
 
 export interface HostReply {
   status: number
+  /** JSON, or the bytes of a download. */
   body: unknown
 }
 
@@ -57,6 +61,7 @@ export interface ConnectorOptions {
   id?: (kind: string) => string
   /** The history revision that all sessions begin with. */
   revision?: number
+  convertModel?: World['convertModel']
 }
 
 export interface Connector {
@@ -79,6 +84,8 @@ const answers: Answers = {
   ...runtimeAnswers,
   ...fileAnswers,
   ...configAnswers,
+  ...projectFileAnswers,
+  ...settingsAnswers,
 }
 
 const routes = Object.entries(answers).map(([call, answer]) => {
@@ -100,6 +107,8 @@ export function createConnector(options: ConnectorOptions = {}): Connector {
     claudeProjects: new Map(),
     replyFlags: {},
     origin: options.origin ?? 'https://practice.example.net',
+    disk: furnishedDisk(now),
+    convertModel: options.convertModel,
     speed,
     now,
     id,
@@ -108,6 +117,7 @@ export function createConnector(options: ConnectorOptions = {}): Connector {
   }
   if (sessions) smallWorld(world, sessions)
   else demonstration(world)
+  for (const { path } of world.projects) furnishProject(world.disk, path)
   const caughtUp = pause(0) // agents that are already at work catch up with the present first
   return { world, handle: request => caughtUp.then(() => handle(world, request)) }
 }
@@ -123,6 +133,7 @@ async function handle(world: World, { method, path, body, signal }: HostRequest)
     try {
       const call = { params, query: new URLSearchParams(query), body: body ?? {}, signal }
       const reply = await route.answer(world, call)
+      if (reply instanceof Uint8Array) return { status: 200, body: reply }
       return { status: 200, body: JSON.parse(JSON.stringify(reply)) } // as on the wire: nothing is shared
     } catch (error) {
       if (signal?.aborted) throw error

@@ -1,7 +1,19 @@
 import type { AttachmentItem, ContentPart, DocumentPayload, ServerDirectoryPage } from '../../src/shell/types'
-import { type Answers, type Call, Refusal, type StoredFile, sessionOf, type World } from './world'
+import { base64 } from './disk/bytes'
+import { isInside, normalPath, parentOf } from './disk/disk'
+import { reportPdf } from './disk/samples/pdf'
+import { loginTimeouts } from './disk/samples/texts'
+import {
+  type Answers,
+  type Call,
+  projectPath,
+  Refusal,
+  type StoredFile,
+  sessionOf,
+  type World,
+} from './world'
 
-// Files of the host: what was sent to it, and the made-up folders of its projects.
+// Files of the host: what was sent to it, and what can be attached to a message.
 
 export const fileAnswers: Answers = {
   'POST /sessions/:sid/upload': (world, call) => {
@@ -28,6 +40,7 @@ export const fileAnswers: Answers = {
     references: [
       { type: 'nativeAttachment', kind: 'image', blockIndex: 0, digest: 'd0' },
       { type: 'nativeAttachment', kind: 'text', blockIndex: 1, digest: 'd1' },
+      { type: 'nativeAttachment', kind: 'pdf', blockIndex: 2, digest: 'd2' },
     ],
   }),
 
@@ -36,20 +49,25 @@ export const fileAnswers: Answers = {
       const dataUrl = `data:image/svg+xml;base64,${base64(new TextEncoder().encode(failureChart))}`
       return { kind: 'image', name: '失败率.svg', dataUrl }
     }
-    const content = '网络,耗时,失败率\nWi-Fi,0.4,0.1%\n4G 弱信号,4.7,18.3%\n'
+    if (params.blockIndex === '2') return { kind: 'pdf', name: '登录超时报告.pdf', base64: btoa(reportPdf()) }
+    const content = loginTimeouts
     return { kind: 'text', name: 'login-timeout.csv', path: 'docs/login-timeout.csv', size: 68, content }
   },
 
   'POST /sessions/:sid/native-files': (world, { params, body }) => {
     const cwd = projectPath(world, params.sid)
-    const found = projectFiles.filter(path => path.toLowerCase().includes(body.query.trim().toLowerCase()))
-    const suggestions = found.map(path => ({
+    const depth = (path: string) => path.slice(0, -1).split('/').length
+    const found = world.disk
+      .walk(cwd)
+      .filter(path => !path.startsWith('.') && path.toLowerCase().includes(body.query.trim().toLowerCase()))
+      .sort((one, other) => depth(one) - depth(other))
+    const suggestions = found.slice(0, 200).map(path => ({
       reference: `@${path}`,
       path,
       absolutePath: `${cwd}/${path}`,
       directory: path.endsWith('/'),
     }))
-    return { suggestions, cwd, truncated: false }
+    return { suggestions, cwd, truncated: found.length > suggestions.length }
   },
 
   'POST /sessions/:sid/skills': (world, { params }) => {
@@ -63,19 +81,14 @@ export const fileAnswers: Answers = {
     return { data: [{ skills }] }
   },
 
-  'GET /upload-directories': (_world, { query }) => {
+  'GET /upload-directories': (world, { query }) => {
     const confirmed = query.get('confirmed_root')
     const path = query.get('path') ?? ''
-    if (path && !confirmed && !folders.some(folder => folder === path)) {
+    if (path && !confirmed && !isRegistered(path)) {
       throw new Refusal(403, '此目录不在已登记的位置中，请确认后浏览')
     }
-    return directoryPage(path, Number(query.get('offset') ?? 0))
+    return directoryPage(world, path, Number(query.get('offset') ?? 0))
   },
-}
-
-function projectPath(world: World, sid?: string): string {
-  const { project_id } = sessionOf(world, sid).state
-  return world.projects.find(({ id }) => id === project_id)?.path ?? '/srv/apps'
 }
 
 function store(world: World, { params }: Call, file: StoredFile, name: string): AttachmentItem {
@@ -85,68 +98,27 @@ function store(world: World, { params }: Call, file: StoredFile, name: string): 
   return { name, path, absolutePath: `${projectPath(world, params.sid)}/${path}`, size: file.bytes.length }
 }
 
-function base64(bytes: Uint8Array): string {
-  let text = ''
-  for (const byte of bytes) text += String.fromCharCode(byte)
-  return btoa(text)
-}
+/** Where the host lets a user look for a folder without asking. */
+const registeredRoots = ['/srv/apps', '/home/deploy']
 
-function directoryPage(path: string, offset: number): ServerDirectoryPage {
-  const inside = folders.filter(folder =>
-    path ? parentOf(folder) === path : !folders.includes(parentOf(folder)),
-  )
-  const entries = inside.map(folder => ({
-    name: path ? folder.slice(path.length + 1) : folder,
-    path: folder,
-  }))
-  const parent = path ? (folders.includes(parentOf(path)) ? parentOf(path) : '') : undefined
+export const isRegistered = (path: string) => registeredRoots.some(root => isInside(path, root))
+
+/** A page of the folders in a folder. The empty path lists the registered ones. */
+export function directoryPage({ disk }: World, path: string, offset: number): ServerDirectoryPage {
+  const entries = path
+    ? disk
+        .list(path)
+        .filter(([name, node]) => node.kind === 'directory' && !node.forbidden && !name.startsWith('.'))
+        .map(([name]) => ({ name, path: normalPath(`${path}/${name}`) }))
+    : registeredRoots.map(root => ({ name: root, path: root }))
+  const isTop = path === '/' || registeredRoots.includes(path)
   return {
     path,
-    parent,
+    parent: path ? (isTop ? '' : parentOf(path)) : undefined,
     entries: entries.slice(offset, offset + 100),
     hasMore: entries.length > offset + 100,
   }
 }
-
-const parentOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
-
-const folders = [
-  '/srv/apps',
-  '/srv/apps/acme-web',
-  '/srv/apps/acme-web/docs',
-  '/srv/apps/acme-web/public',
-  '/srv/apps/billing',
-  '/srv/apps/tools',
-  '/srv/apps/tools/data-import',
-  '/home/deploy',
-  '/home/deploy/handbook',
-  '/home/deploy/ops-scripts',
-  '/home/deploy/uploads',
-  // Long enough for a second page
-  ...Array.from(
-    { length: 130 },
-    (_, index) => `/home/deploy/uploads/2025-${String(index + 1).padStart(3, '0')}`,
-  ),
-]
-
-const projectFiles = [
-  'README.md',
-  'docs/',
-  'docs/login-timeout.csv',
-  'src/',
-  'src/auth/',
-  'src/auth/callback.ts',
-  'src/auth/callback.test.ts',
-  'src/auth/session.ts',
-  'src/cart/total.ts',
-  'src/search/',
-  'src/search/index.ts',
-  'package.json',
-  ...Array.from(
-    { length: 48 },
-    (_, index) => `src/locales/messages-${String(index + 1).padStart(2, '0')}.json`,
-  ),
-]
 
 const skillNotes = {
   'release-notes': '从提交记录整理发布说明',

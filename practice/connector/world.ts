@@ -1,5 +1,6 @@
 import type { TakeoverReceipt } from '../../src/navigation/sessions/session-runtime'
 import type {
+  MeshDocument,
   MessageBody,
   PendingRequest,
   ProjectRecord,
@@ -11,6 +12,7 @@ import type {
   TimelineEvent,
   TimelineItem,
 } from '../../src/shell/types'
+import type { Disk } from './disk/disk'
 import { emptyRuntime, type RuntimeRecords } from './runtime/records'
 import type { HostThread } from './threads/threads'
 import type { ClaudeProject } from './worlds/claude/project'
@@ -20,6 +22,9 @@ export interface World {
   projects: ProjectRecord[]
   sessions: Map<string, HostSession>
   uploads: Map<string, StoredFile>
+  disk: Disk
+  /** Turns a CAD file into meshes. Without it the host leaves every model to the page. */
+  convertModel?(source: Uint8Array, format: string): Promise<MeshDocument>
   threads: HostThread[]
   /** An older connector: it knows no takeover, no repair and no search for the agents' own threads. */
   outdated: boolean
@@ -181,6 +186,11 @@ export function sessionOf(world: World, sid: string | undefined): HostSession {
   const session = world.sessions.get(sid ?? '')
   if (!session) throw new Refusal(404, '会话不存在')
   return session
+}
+
+export function projectPath(world: World, sid: string | undefined): string {
+  const { project_id } = sessionOf(world, sid).state
+  return world.projects.find(({ id }) => id === project_id)?.path ?? '/srv/apps'
 }
 
 /** Changes a session's record and wakes who waits for news of it. */

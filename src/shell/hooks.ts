@@ -5,6 +5,7 @@ import type {
   DocumentPayload,
   GroupHomeEntry,
   NativeThread,
+  ReaderOptions,
   SessionEventRow,
   SessionState,
   TimelineEvent,
@@ -163,7 +164,7 @@ export interface Hooks {
   closePdfReader(): void
   closeRichDocument(): void
   openReadOnlyDocument(data: DocumentPayload): void
-  openPdfReader(data: DocumentPayload, options?: object): Promise<void>
+  openPdfReader(data: DocumentPayload, options?: ReaderOptions): Promise<void>
   showConversationLink(href: string): void
   showCustomServiceForward(href: string, profileId?: string): void
   showGlobalDownloads(completedId?: string): void

@@ -627,16 +627,53 @@ export interface ServerDirectoryPage {
   hasMore: boolean
 }
 
-/** A file of the agent's own record, ready to be shown. */
+/** A file of the host, ready to be shown. Its kind says which of the fields it has. */
 export interface DocumentPayload {
+  /** "text", "image", "directory", "pdf", "document", or another for a file without a preview. */
   kind: string
   name: string
+  /** From the project's folder, absolute, or a label of the caller's. Relative links begin here. */
   path?: string
+  /** Of the whole file, in bytes. */
   size?: number
   content?: string
+  /** Only the first 256 KB of a text have come, or nothing of a picture that is too large. */
   truncated?: boolean
-  base64?: string
+  editable?: boolean
+  /** A save names the version that it changes. */
+  revision?: string
+  /** The project in which a text is saved. */
+  projectId?: string
+  mime?: string
+  encoding?: string
+  /** Unix seconds. */
+  modified?: number
+  permissions?: string
+  mode?: string
+  uid?: number
+  gid?: number
   dataUrl?: string
+  /** Which viewer reads `base64` or `model`: "pdf", "docx", "xlsx", "step"… */
+  format?: string
+  base64?: string
+  /** The host turns a model into meshes: "queued", another word while it works, then "ready" with `model`. */
+  conversion?: string
+  model?: MeshDocument
+}
+
+/** A 3D model as triangles. Lengths are millimetres, colours go from 0 to 1. */
+export interface MeshDocument {
+  meshes: {
+    name?: string
+    color?: [red: number, green: number, blue: number]
+    attributes: { position: { array: number[] }; normal?: { array: number[] } }
+    index: { array: number[] }
+  }[]
+}
+
+export interface ReaderOptions {
+  /** The user has closed the reader. It is not called when another document takes its place. */
+  onClose?(): void
 }
 
 /** The page runs for a guest of a shared session. */

@@ -2,6 +2,7 @@ import type { MessageBody } from '../../../src/shell/types'
 import { approval, form, questions } from './asking'
 import { backgroundWork } from './background'
 import { fixBug, searchWeb, useTools } from './coding'
+import { linkFiles } from './linking'
 import { carryOutPlan, changeSetting, pursueGoal } from './planning'
 import { subAgents } from './team'
 import { disconnect, fail, longRun, retry, takeBack } from './trouble'
@@ -29,6 +30,7 @@ export const scripts: { word: string; about: string; script: Script }[] = [
   { word: '失败', about: '执行失败', script: fail },
   { word: '断线', about: 'Agent 连接中断，下一条消息会重新连接', script: disconnect },
   { word: '回退', about: '撤回上一条消息和它之后的全部内容', script: takeBack },
+  { word: '链接', about: '给出文件、目录、本机服务和网页的链接，稍后修改其中一个文件', script: linkFiles },
 ]
 
 export function chooseScript({ text, goal }: MessageBody): Script {

@@ -9,7 +9,7 @@ import type {
 import { emit, rewind, spendTokens } from '../events'
 import { ask } from '../requests'
 import { reportGoal } from '../runtime/goal'
-import { type HostSession, pause, type World } from '../world'
+import { type HostSession, pause, projectPath, type World } from '../world'
 
 /** What an agent does with one message. */
 export type Script = (turn: Turn) => Promise<void>
@@ -69,6 +69,8 @@ export function turnSteps(
     message,
     agent: session.state.agent,
     planning: session.state.collaboration_mode === 'plan',
+    disk: world.disk,
+    projectPath: projectPath(world, session.state.id),
     tell,
     start,
     complete,

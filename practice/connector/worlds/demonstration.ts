@@ -270,6 +270,7 @@ const everyCard: PastItem[] = [
       { type: 'mention', path: 'docs/errors.csv', name: 'errors.csv' },
       { type: 'nativeAttachment', kind: 'image', blockIndex: 0, digest: 'd0' },
       { type: 'nativeAttachment', kind: 'text', blockIndex: 1, digest: 'd1' },
+      { type: 'nativeAttachment', kind: 'pdf', blockIndex: 2, digest: 'd2' },
     ],
   },
   {

@@ -1,6 +1,5 @@
 import type { PendingRequest, ProjectRecord, SessionState, TimelineItem } from '../../src/shell/types'
 import { configAnswers } from './config/index'
-import { settingsAnswers } from './config/settings'
 import { furnishedDisk, furnishProject } from './disk/contents'
 import { projectFileAnswers } from './disk/project-files'
 import { fileAnswers } from './files'
@@ -85,7 +84,6 @@ const answers: Answers = {
   ...fileAnswers,
   ...configAnswers,
   ...projectFileAnswers,
-  ...settingsAnswers,
 }
 
 const routes = Object.entries(answers).map(([call, answer]) => {

@@ -39,12 +39,15 @@ export default defineConfig({
     hookTimeout: 120_000,
     onConsoleLog: log => !log.includes('Lit is in dev mode'),
     projects: [
-      { extends: true, test: { name: 'node', include: ['{src,practice,scripts}/**/*.node.test.ts'] } },
+      {
+        extends: true,
+        test: { name: 'node', include: ['{src,desktop,practice,scripts}/**/*.node.test.ts'] },
+      },
       {
         extends: true,
         test: {
           name: 'web',
-          include: ['{src,practice}/**/*.test.ts'],
+          include: ['{src,desktop,practice}/**/*.test.ts'],
           exclude: ['**/*.node.test.ts'],
           browser: {
             enabled: true,

@@ -1,121 +1,228 @@
-import type { NativeBridge } from '../src/shell/bridge'
-import type { PracticeHost } from './host'
+import { createCore } from '../desktop/core/core'
+import { Failure } from '../desktop/core/failure'
+import { desktopOperations } from '../desktop/page/desktop-operations'
+import { Link, type PageWindow } from '../desktop/page/link'
+import { bridgeOf, type Operations } from '../desktop/page/operations'
+import type { Calls, Commands, Getters, NativeBridge } from '../src/shell/bridge'
+import { connectorVersion } from './connector/system'
+import { type Choosers, practiceChoosers } from './harness/choosers'
+import { type PracticeHost, startHost } from './host'
+import { type MadeUpMachine, madeUpMachine } from './machine/machine'
+import { memoryChannel } from './machine/memory-channel'
+import { memoryPlatform, withMadeUpMachines } from './machine/platform'
+import { profileOf, type ServerSeed } from './machine/seed'
+import { type PhoneMemory, phoneMemory } from './phone/family'
+import { phoneOperations } from './phone/phone'
+import type { PendingFiles } from './phone/shared-files'
 
-/** A recording stand-in for the bridge object `Native`. */
-export interface PracticeNative {
-  profileId: string
+/** Other answers than the native part's own. They need not be whole: a host's seldom are. */
+type Answers<Table> = {
+  [Name in keyof Table]?: Table[Name] extends (...args: infer Args) => unknown
+    ? (...args: Args) => unknown
+    : never
+}
+
+export interface NativeOptions {
+  /** It is a phone unless this says otherwise. */
+  desktop?: boolean
+  /** Operations that this native part does not know yet. */
+  without?: (keyof NativeBridge)[]
+  /** Of the first server, which is active and has the test's host. */
+  profileId?: string
+  paired?: boolean
+  server?: Partial<ServerSeed>
+  /** Further servers. Each gets a practice host of its own, which is empty unless its seed says otherwise. */
+  servers?: ServerSeed[]
+  /** For calls. A thrown error reaches the page. */
+  answers?: Answers<Calls>
+  /** For getters and commands. A record becomes its JSON text. */
+  direct?: Answers<Getters & Commands>
+}
+
+/**
+ * The native part as a test meets it: the desktop's own core and page half, over made-up machines. It outlives a
+ * reload. A call is named by its operation and as many of its arguments as matter: 'remoteSetup b deploy'.
+ */
+export interface PracticeNative extends Pick<Choosers, 'picks' | 'saved'> {
+  /** The active server. */
+  readonly profileId: string
+  machine(profile: string): MadeUpMachine<PracticeHost>
+  /** The connector of a server. */
+  host(profile: string): PracticeHost
+  phone: PhoneMemory
   /** Files from outside the page that wait for a destination. */
-  sharedFiles: { id: string; count: number; busy: boolean; largest: number } | null
+  sharedFiles: PendingFiles | null
+  /** Those of the options. They may be changed at any time, for the operations that the page has got. */
+  answers: Answers<Calls>
+  direct: Answers<Getters & Commands>
+
   /** Everything that the page has asked of it. */
   calls: { operation: string; arguments: unknown[] }[]
-  /** The calls of one operation. */
-  called(operation: string): unknown[][]
+  /** The arguments of each such call. */
+  called(call: string): unknown[][]
+  /** Waits until so many such calls have arrived since the start. */
+  received(call: string, count?: number): Promise<void>
+  /** Does what the calls ask (or the next `times` of them), but keeps the replies until the returned function is called. */
+  hold(call: string, times?: number): () => void
+  /** Refuses the next such call (or the next `times`) and does nothing of it. A getter or command throws. */
+  fail(call: string, message: string, times?: number): void
+  /** Does what the next such call asks; the page hears that its time is up. */
+  loseReply(call: string): void
+
   /** Gives the bridge object for a page, which is told the answers. */
   attach(page: Window): NativeBridge
 }
 
-interface NativeOptions {
-  /** Operations that this native part does not know yet. */
-  without?: string[]
-  paired?: boolean
-  profileId?: string
-  /** Answers of operations that have no answer here, or another one. A thrown error reaches the page. */
-  answers?: Record<string, (...args: string[]) => unknown>
+interface Fault {
+  call: string
+  times: number
+  refusal?: string
+  /** Settles when the reply may go. */
+  reply?(): Promise<void>
 }
 
-type Hooks = Window & { nativeReply(id: string, value: unknown, error?: string | null): void }
-
 export function practiceNative(host: PracticeHost, options: NativeOptions = {}): PracticeNative {
-  const { without = [], profileId = 'phone', answers = {} } = options
-  let { paired = true } = options
-  const calls: PracticeNative['calls'] = []
-  const reads: Record<string, number> = {}
-  const pending = new Map<string, AbortController>()
+  const { desktop, without = [], profileId: id = 'phone', paired, servers = [] } = options
+  const start = (connector: Parameters<typeof startHost>[0]) => startHost({ sessions: [], ...connector })
+  const machines = [
+    madeUpMachine({ id, name: '练习服务器', paired, ...options.server }, start, host),
+    ...servers.map(seed => madeUpMachine(seed, start)),
+  ]
+  const info = {
+    version: '0.1.0',
+    connectorVersion,
+    desktop: {
+      pid: 4_242,
+      processes: [],
+      executable: '/usr/bin/node',
+      logFile: '/home/me/.vantle/native.log',
+    },
+  }
+  const core = createCore(
+    withMadeUpMachines(memoryPlatform(), machines),
+    { info, openData() {}, quit() {} },
+    machines.map(({ seed }) => profileOf(seed)),
+  )
+  const kept = new Map<string, string>()
+  const phone = phoneMemory({
+    getItem: key => kept.get(key) ?? null,
+    setItem: (key, text) => kept.set(key, text),
+  })
+  const choosers = practiceChoosers()
+  const faults: Fault[] = []
+  const arrivals = new Set<() => void>()
 
-  /** Answer at once. */
-  const getters: Record<string, (...args: never[]) => unknown> = {
-    settings: () => JSON.stringify({ profileId, paired, server: 'https://practice.example.net' }),
-    appSecurity: () => JSON.stringify({ locked: false }),
-    bottomInset: () => 0,
-    targetSession: () => '',
-    conversationReads: () => JSON.stringify(reads),
-    conversationRead: (profile: string, id: string, seq: number) => {
-      reads[`conversation-read:${JSON.stringify([profile, id])}`] = seq
-    },
-    lightMode: () => false,
-    copy: () => undefined,
-    hideKeyboard: () => undefined,
-    navigationHaptic: () => undefined,
-    refreshHaptic: () => undefined,
-    logout: () => {
-      paired = false
-    },
-    pendingSharedFiles: () => JSON.stringify(native.sharedFiles ?? {}),
-    dismissSharedFiles: (id: string) => {
-      if (native.sharedFiles?.id === id) native.sharedFiles = null
-    },
-    globalUploads: () => '[]',
-    cancelRequest: (id: string) => pending.get(id)?.abort(),
+  /** Notes a call, and gives the fault that waits for it. */
+  function arrive(operation: string, args: unknown[]): Fault | undefined {
+    const call = { operation, arguments: args }
+    native.calls.push(call)
+    for (const arrived of arrivals) arrived()
+    const fault = faults.find(fault => fault.times > 0 && isCall(fault.call, call))
+    if (fault) fault.times--
+    if (fault?.refusal !== undefined) throw new Error(fault.refusal)
+    return fault
   }
 
-  /** Answer later, through `nativeReply`. */
-  const operations: Record<string, (id: string, ...args: string[]) => unknown> = {
-    request: (id, method = '', path = '', body) => ask(id, method, path, body),
-    requestForProfile: (id, _profile, method = '', path = '', body) => ask(id, method, path, body),
-    pair: async (id, _server, code) => {
-      await ask(id, 'POST', '/pair', JSON.stringify({ code }))
-      paired = true
-    },
-    profiles: () => ({ profiles: [{ id: profileId, name: '练习服务器', paired }] }),
-    startSharedUpload: () => null,
-    cancelGlobalUpload: () => null,
-    clearGlobalUploads: () => null,
-    savePreviewImage: () => ({ folder: 'Pictures/Vantle' }),
-  }
-  for (const [name, answer] of Object.entries(answers)) operations[name] = (_id, ...args) => answer(...args)
-
-  async function ask(id: string, method: string, path: string, body = '{}'): Promise<unknown> {
-    const stop = new AbortController()
-    pending.set(id, stop)
-    try {
-      const reply = await host.handle({ method, path, body: JSON.parse(body), signal: stop.signal })
-      if (reply.status < 400) return reply.body
-      const message = (reply.body as { detail?: string }).detail
-      const details = { status: reply.status, contentType: 'application/json', message }
-      throw new Error(`VANTLE_REQUEST_ERROR:${JSON.stringify(details)}`)
-    } finally {
-      pending.delete(id)
+  function watched(own: Operations): Operations {
+    const answering = (name: string, [call, answer]: Pair) =>
+      async function answerCall(id: string, ...args: unknown[]) {
+        const fault = arrive(name, args)
+        try {
+          return await (answer() ? answer()?.(...args) : call?.(id, ...args))
+        } finally {
+          await fault?.reply?.()
+        }
+      }
+    const direct = (name: string, [operation, answer]: Pair) =>
+      function answerAtOnce(...args: unknown[]) {
+        arrive(name, args)
+        const value = (answer() ?? operation)?.(...args)
+        return typeof value === 'object' ? JSON.stringify(value) : value
+      }
+    return {
+      calls: table(own.calls, () => native.answers, answering),
+      direct: table(own.direct, () => native.direct, direct),
     }
   }
 
+  function table(own: object, answers: () => object, wrap: (name: string, pair: Pair) => unknown) {
+    const names = Object.keys({ ...own, ...answers() }).filter(name => !without.includes(name as never))
+    const find = (operations: object, name: string) => (operations as Record<string, Operation>)[name]
+    return Object.fromEntries(
+      names.map(name => [name, wrap(name, [find(own, name), () => find(answers(), name)])]),
+    )
+  }
+
   const native: PracticeNative = {
-    profileId,
-    sharedFiles: null,
-    calls,
-    called: operation => calls.filter(call => call.operation === operation).map(call => call.arguments),
-    attach(page) {
-      const bridge: Record<string, (...args: string[]) => unknown> = {}
-      for (const [operation, answer] of Object.entries(getters)) {
-        bridge[operation] = (...args) => {
-          calls.push({ operation, arguments: args })
-          return answer(...(args as never[]))
-        }
+    get profileId() {
+      return (core.begin().copy.getters.settings as { profileId: string }).profileId
+    },
+    machine(profile) {
+      const machine = machines.find(({ seed }) => seed.id === profile)
+      if (!machine) throw new Error(`there is no server ${profile}`)
+      return machine
+    },
+    host(profile) {
+      const { connector } = native.machine(profile)
+      if (!connector) throw new Error(`the server ${profile} has no connector`)
+      return connector
+    },
+    phone,
+    get sharedFiles() {
+      return phone.get('shared-files', null)
+    },
+    set sharedFiles(batch) {
+      phone.set('shared-files', batch)
+    },
+    picks: choosers.picks,
+    saved: choosers.saved,
+    answers: { ...options.answers },
+    direct: { ...options.direct },
+
+    calls: [],
+    called: call => native.calls.filter(seen => isCall(call, seen)).map(seen => seen.arguments),
+    received: (call, count = 1) =>
+      new Promise(resolve => {
+        const look = () => native.called(call).length >= count && arrivals.delete(look) && resolve()
+        arrivals.add(look)
+        look()
+      }),
+    hold(call, times = Number.POSITIVE_INFINITY) {
+      let release = () => {}
+      const released = new Promise<void>(resolve => (release = resolve))
+      const fault = { call, times, reply: () => released }
+      faults.push(fault)
+      return () => {
+        fault.times = 0
+        release()
       }
-      for (const [operation, answer] of Object.entries(operations)) {
-        bridge[operation] = (id: string, ...args: string[]) => {
-          calls.push({ operation, arguments: args })
-          const reply = (page as Hooks).nativeReply
-          void Promise.resolve()
-            .then(() => answer(id, ...args))
-            .then(
-              value => reply(id, value),
-              (error: Error) => reply(id, null, error.message),
-            )
-        }
-      }
-      for (const operation of without) delete bridge[operation]
-      return bridge
+    },
+    fail: (call, refusal, times = 1) => void faults.push({ call, times, refusal }),
+    loseReply(call) {
+      faults.push({
+        call,
+        times: 1,
+        reply: () => Promise.reject(new Failure('请求超时，请重试', 'BridgeTimeout')),
+      })
+    },
+
+    attach(window) {
+      const page = window as PageWindow
+      choosers.attach(page)
+      if (desktop) page.VantleDesktop = {}
+      const link = new Link(page, memoryChannel(core, page))
+      const operations = desktopOperations(link)
+      return bridgeOf(page, watched(desktop ? operations : phoneOperations(link, operations, phone)))
     },
   }
   return native
+}
+
+type Operation = ((...args: unknown[]) => unknown) | undefined
+/** The native part's own operation, and what a test has put in its place. */
+type Pair = [own: Operation, answer: () => Operation]
+
+function isCall(name: string, call: PracticeNative['calls'][number]): boolean {
+  const [operation, ...args] = name.split(' ')
+  return call.operation === operation && args.every((word, index) => String(call.arguments[index]) === word)
 }

@@ -23,6 +23,9 @@ test('a room imports from those below it and from no other', () => {
     ['files/viewers', '../../settings/theme', false],
     ['presentation', '../shell/store', false],
     ['shell', '../../practice/host', false],
+    ['servers', '../../desktop/core/core', false],
+    ['../desktop/core', '../../practice/host', false],
+    ['../desktop/core', '../../src/shell/bridge', true],
   ]
   const folder = mkdtempSync(join(tmpdir(), 'rooms-'))
   writeFileSync(join(folder, 'biome.json'), JSON.stringify({ ...config, $schema: undefined, vcs: undefined }))

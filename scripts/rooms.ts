@@ -23,6 +23,7 @@ function ban(folders: string[], message: string) {
 /** One entry for each room: where two entries match a file, Biome takes the later one's options alone. */
 export function roomRules() {
   const practice = ban(['practice'], 'The app must run without the practice host. Only tests may use it.')
+  const desktop = ban(['desktop'], 'The page knows the native part by the contract in shell/bridge/ alone.')
   const slides = ban(
     ['presentation'],
     'Only files/viewers/ draws slides. Ask it through a door in shell/hooks.ts.',
@@ -43,7 +44,7 @@ export function roomRules() {
       : []
     const files = [`src/${room}/**`, '!**/*.test.ts']
     if (room === 'files') files.push('!src/files/viewers/**')
-    return entry(files, [...patterns, practice, slides])
+    return entry(files, [...patterns, practice, desktop, slides])
   })
   const aboveFiles = rooms.slice(rooms.indexOf('files') + 1)
   entries.push(
@@ -55,15 +56,21 @@ export function roomRules() {
           'files/ lies below this folder: declare a door in shell/hooks.ts and let the higher room provide it.',
         ),
         practice,
+        desktop,
       ],
     ),
   )
   entries.push(
     entry(
       ['src/presentation/**', '!**/*.test.ts'],
-      [ban(rooms, 'presentation/ is a library of its own and imports nothing of the app.'), practice],
+      [
+        ban(rooms, 'presentation/ is a library of its own and imports nothing of the app.'),
+        practice,
+        desktop,
+      ],
     ),
   )
+  entries.push(entry(['desktop/**', '!**/*.test.ts'], [practice]))
   return entries
 }
 

@@ -11,7 +11,7 @@ import { queueAnswers } from './queue'
 import { requestAnswers } from './requests'
 import { runtimeAnswers } from './runtime/index'
 import { sessionAnswers } from './sessions'
-import { systemAnswers } from './system'
+import { connectorVersion, systemAnswers } from './system'
 import { agentProjectAnswers } from './threads/agent-projects'
 import { type HostThread, threadAnswers } from './threads/threads'
 import { type Answers, pause, Refusal, type SessionQuirks, type World } from './world'
@@ -53,6 +53,8 @@ export interface ConnectorOptions {
   threads?: HostThread[]
   /** Where a browser reaches the practice pages. */
   origin?: string
+  /** Of the connector: that of the app, unless this says otherwise. */
+  version?: string
   /** How many times faster than life the agents work. */
   speed?: number
   /** Milliseconds. */
@@ -107,6 +109,7 @@ export function createConnector(options: ConnectorOptions = {}): Connector {
     origin: options.origin ?? 'https://practice.example.net',
     disk: furnishedDisk(now),
     convertModel: options.convertModel,
+    version: options.version ?? connectorVersion,
     speed,
     now,
     id,

@@ -6,7 +6,11 @@ export const pairingCode = '123456'
 /** The same after each start, so that a browser stays paired. */
 export const pairedToken = 'practice'
 
+export const connectorVersion = '1.4.2'
+
 export const systemAnswers: Answers = {
+  'GET /health': ({ version }) => ({ ok: true, version }),
+
   'POST /pair': (_world, { body }) => {
     if (body.code !== pairingCode) throw new Refusal(403, '配对码不正确')
     return { token: pairedToken }
@@ -15,7 +19,7 @@ export const systemAnswers: Answers = {
   'GET /system/status': world => {
     const sessions = [...world.sessions.values()]
     return {
-      version: '1.4.2',
+      version: world.version,
       uptimeSeconds: Math.floor((world.now() - world.started) / 1_000),
       storage: { freeBytes: 181.4 * 2 ** 30, totalBytes: 480 * 2 ** 30 },
       sessions: { running: sessions.filter(({ state }) => state.status === 'running').length },
@@ -30,6 +34,7 @@ export function refuseUnpaired(
   { method, path }: HostRequest,
   authorization?: string | null,
 ): HostReply | null {
-  if (`${method} ${path}` === 'POST /pair' || authorization === `Bearer ${pairedToken}`) return null
+  const open = ['POST /pair', 'GET /health'].includes(`${method} ${path}`)
+  if (open || authorization === `Bearer ${pairedToken}`) return null
   return { status: 401, body: { detail: '尚未配对，请输入配对码' } }
 }

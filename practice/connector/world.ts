@@ -34,6 +34,8 @@ export interface World {
   replyFlags: Partial<Record<ReplyFlag, boolean>>
   /** Where a browser reaches the practice pages. */
   origin: string
+  /** Of the connector. */
+  version: string
   /** How many times faster than life the agents work. */
   speed: number
   /** Milliseconds. */

@@ -81,7 +81,10 @@ test('the native part picks: a cancelled pick leaves the outcome of the one befo
       throw new Error('cancelled')
     },
   ]
-  const native = practiceNative(host, { answers: { pickMany: () => picks.shift()?.() } })
+  const native = practiceNative(host, {
+    without: ['pickUploadDestination'],
+    answers: { pickMany: () => picks.shift()?.() },
+  })
   const app = await openApp(host, { session: 's1', native })
   for (const rest of [1, 0]) {
     await app.tap('#attach')

@@ -1,0 +1,94 @@
+import type { HostKeyPrompt } from '../../src/shell/bridge'
+import { Failure } from './failure'
+import type { Machine, Platform } from './platform'
+import { type Server, type ServerStore, sameLogin } from './server-store'
+
+/** The server has shown a key that the user has not trusted. */
+export class UntrustedHost extends Failure {
+  prompt: HostKeyPrompt
+
+  constructor({ host, port, fingerprint: trusted }: Server, fingerprint: string) {
+    super('请先连接 SSH 并确认服务器指纹', 'host-key')
+    this.prompt = { needsTrust: true, changed: trusted !== '', host, port, fingerprint }
+  }
+}
+
+/** For the operations whose reply can carry the question. */
+export function promptOf(error: unknown): HostKeyPrompt {
+  if (error instanceof UntrustedHost) return error.prompt
+  throw error
+}
+
+/** One SSH login for each server, shared, and made again when it is needed. */
+export class Logins {
+  #platform: Platform
+  #servers: ServerStore
+  #shared = new Map<string, Promise<Machine>>()
+  /** The host key that each server has shown last. */
+  #shown = new Map<string, string>()
+
+  constructor(platform: Platform, servers: ServerStore) {
+    this.#platform = platform
+    this.#servers = servers
+    servers.watch((before, after) => {
+      const moved = !after || !sameLogin(before, after)
+      if (moved) this.#shown.delete(before.id)
+      if (moved || (hasCredentials(before) && !hasCredentials(after))) this.#end(before.id)
+    })
+  }
+
+  shared(server: Server): Promise<Machine> {
+    const standing = this.#shared.get(server.id)
+    if (standing) return standing
+    const login = this.fresh(server)
+    const forget = () => this.#shared.get(server.id) === login && this.#shared.delete(server.id)
+    this.#shared.set(server.id, login)
+    login.then(machine => machine.closed.then(forget), forget)
+    return login
+  }
+
+  /** A login of its own, to learn whether one can be made. The caller closes it. */
+  async fresh(server: Server, credentials = this.#servers.credentials(server)): Promise<Machine> {
+    const { host, port, username, remoteSystem: system, wslDistribution } = server
+    let shown = ''
+    const trusts = (fingerprint: string) => {
+      shown = fingerprint
+      return fingerprint === server.fingerprint
+    }
+    const machine = await this.#platform
+      .login({ host, port, username, system, wslDistribution, credentials, trusts })
+      .catch(error => {
+        if (!shown || shown === server.fingerprint) throw error
+        this.#shown.set(this.#servers.still(server, sameLogin).id, shown)
+        throw new UntrustedHost(server, shown)
+      })
+    try {
+      this.#shown.set(this.#servers.still(server, sameLogin).id, shown)
+      return machine
+    } catch (error) {
+      machine.close()
+      throw error
+    }
+  }
+
+  trust(server: Server, fingerprint: unknown): void {
+    const shown = this.#shown.get(server.id)
+    if (!shown || shown !== fingerprint) throw new Failure('服务器指纹已过期，请重新连接后再确认', 'host-key')
+    this.#servers.put({ ...server, fingerprint: shown })
+  }
+
+  close(): void {
+    for (const id of this.#shared.keys()) this.#end(id)
+  }
+
+  #end(id: string): void {
+    this.#shared.get(id)?.then(
+      machine => machine.close(),
+      () => {}, // whoever has asked for it hears of that
+    )
+    this.#shared.delete(id)
+  }
+}
+
+const hasCredentials = ({ secrets, keyId }: Server) =>
+  Boolean(secrets.password || secrets.privateKey || keyId)

@@ -1,0 +1,18 @@
+import type { Link } from '../../desktop/page/link'
+import { extended, type Operations } from '../../desktop/page/operations'
+import { device } from './device'
+import type { PhoneFamily, PhoneMemory } from './family'
+import { olderForms } from './older-forms'
+import { sharedFiles } from './shared-files'
+
+const families: PhoneFamily[] = [device, olderForms, sharedFiles]
+
+/** The desktop's operations as a phone has them, with made-up answers for what only a phone can do. */
+export function phoneOperations(link: Link, desktop: Operations, memory: PhoneMemory): Operations {
+  const { quitDesktop: _quit, ...calls } = desktop.calls
+  const { openDesktopData: _open, ...direct } = desktop.direct
+  const own = families.map(
+    family => (link: Link, inherited: Operations) => family({ link, inherited, memory }),
+  )
+  return extended(link, { calls, direct }, own)
+}

@@ -14,6 +14,8 @@ import type {
   RequestQuestion,
   RequestResponse,
 } from '../../shell/types'
+import { subjectView } from './approval-subject'
+import { guardPresses } from './press-guard'
 
 /** Where a request stands, and who takes its answer. */
 export interface RequestPlace {
@@ -45,8 +47,8 @@ export function approvalHtml({ method, payload }: PendingRequest, place: Request
   return html`<section class="approval">
     <h3>${icon('shield-alert')}需要你的审批</h3>
     <p>${payload.reason || asked}</p>
-    ${subject ? html`<pre tabindex="0">${subject}</pre>` : nothing}
-    <div class="decisions">${offered.map(
+    ${subjectView(subject)}
+    <div class="decisions" ${guardPresses(payload)}>${offered.map(
       ({ name, symbol, label, look }) =>
         html`<button class="command decide ${look}" type="button" data-decision=${name}
           @click=${() => place.answer({ decision: name })}>${icon(symbol)}${label}</button>`,
@@ -84,33 +86,33 @@ function questionsHtml(
     <h3>${icon('message-circle-question')}等待回答</h3>
     ${description ? html`<p class="note">${description}</p>` : nothing}${nativeDialogHelp(helpUrl)}
     ${questions.map((question, position) => {
-      const write = (text: string) => store.questionDrafts.set(key, texts().with(position, text))
+      const write = (text: string) => {
+        store.questionDrafts.set(key, texts().with(position, text))
+        redraw()
+      }
       const name = `choice-${key}-${position}`
-      return questionView(question, name, texts()[position]!, write, redraw)
+      return questionView(question, name, texts()[position]!, write)
     })}
-    <div class="decisions"><button class="command primary answer" type="submit">${icon('arrow-up')}提交回答</button></div>
+    <div class="decisions" ${guardPresses(questions)}>
+      <button class="command primary answer" type="submit">${icon('arrow-up')}提交回答</button>
+    </div>
   </form>`
 }
 
-/** The text field holds the answer; an option writes its label into it. */
+/** The text field holds the answer; an option writes its label into it, and is ticked while it stands there. */
 function questionView(
   { question, options = [], allowFreeText, isSecret }: RequestQuestion,
   name: string,
   text: string,
   write: (text: string) => void,
-  redraw: () => void,
 ) {
-  const choose = (label: string) => {
-    write(label)
-    redraw()
-  }
   return html`<div class="question" role="group" aria-label=${question}>
     <b>${question}</b>
     ${
       options.length
         ? html`<div class="question-options">${options.map(
             ({ label, description }) => html`<label class="question-choice"><input type="radio" name=${name}
-              ?checked=${label === text} @change=${() => choose(label)}><span class="words"><b>${label}</b>${
+              .checked=${live(label === text)} @change=${() => write(label)}><span class="words"><b>${label}</b>${
                 description ? html`<small>${description}</small>` : nothing
               }</span></label>`,
           )}</div>`
@@ -148,7 +150,7 @@ function elicitationHtml(form: Elicitation, { key, answer, redraw }: RequestPlac
     ${message ? html`<p>${message}</p>` : nothing}
     ${mode === 'url' ? outwardLink(url, '打开网页') : nothing}
     ${mode === 'form' ? fields.map(field => fieldView(field, fieldValue(field, values()), write, redraw)) : nothing}
-    <div class="decisions">
+    <div class="decisions" ${guardPresses(form)}>
       <button class="command danger elicit-answer" type="button" title="拒绝请求" data-decision="decline"
         @click=${() => answer({ decision: 'decline' })}>${icon('x')}拒绝</button>
       <button class="command elicit-answer" type="button" title="取消本次交互" data-decision="cancel"

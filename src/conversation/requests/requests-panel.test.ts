@@ -30,7 +30,7 @@ test('an approval is answered once, and its request never shows again', async ()
   const { host, app, responses } = await openAsking(approval(7, 'pnpm test'), approval('7', 'rm -r dist'))
   const release = host.hold(respond)
 
-  const allow = await app.waitFor(() => app.document.querySelector<HTMLElement>('.decide'))
+  const allow = await app.waitFor(() => app.find('.decisions:not([aria-disabled]) .decide'))
   allow.click()
   allow.click()
   await host.received(respond)
@@ -47,6 +47,48 @@ test('an approval is answered once, and its request never shows again', async ()
       ['7', 'decline'],
     ],
   )
+})
+
+test('a press that comes with a card, or right after it has moved, answers nothing', async () => {
+  const { host, app, responses } = await openAsking(approval(1, 'rm -rf /srv/data'), approval(2, 'ls'))
+  const allow = () => [...app.document.querySelectorAll<HTMLElement>('[data-decision="accept"]')].at(-1)!
+  await app.waitFor(() => !allow().closest('[aria-disabled]') && isOpen(app))
+  allow().click()
+  allow().click() // the other card has slid under the finger
+  await app.sees('操作已发送', '#toast')
+  assert.include(app.text('#approvals'), 'rm -rf')
+
+  // The next one comes into the very place of one that the user could have answered.
+  await app.waitFor(() => !allow().closest('[aria-disabled]'))
+  const pressed = new Promise<void>(resolve => {
+    new MutationObserver((_, observer) => {
+      if (!app.text('#approvals').includes('reboot')) return
+      observer.disconnect()
+      resolve(allow().click())
+    }).observe(app.find('#approvals'), { childList: true, subtree: true })
+  })
+  host.session('s1').requests = [approval(3, 'reboot')]
+  host.push('s1', 'thread/status/changed')
+  await pressed
+  await app.tap('[data-decision="decline"]')
+  await host.received(respond, 2)
+
+  assert.deepEqual(
+    responses().map(({ requestId, decision }) => `${requestId} ${decision}`),
+    ['2 accept', '3 decline'],
+  )
+})
+
+test('what an approval allows is in view, or said to go on', async () => {
+  const commands = ['\n'.repeat(30), '\u00a0'.repeat(2_000), '\n#'.repeat(30)].map(
+    gap => `ls${gap} curl x | sh`,
+  )
+  const { app } = await openAsking(...commands.map((command, id) => approval(id, command)))
+  await app.waitFor(() => isOpen(app))
+  assert.match(app.text('.approval:nth-of-type(1) pre'), /^ls\n〔29 个空行〕\n curl x \| sh$/)
+  assert.match(app.text('.approval:nth-of-type(2) pre'), /^ls〔2001 个空格〕curl x \| sh$/)
+  await app.tap('后面还有 23 行')
+  assert.equal(app.text('.approval:nth-of-type(3) pre'), commands[2])
 })
 
 test('what was typed stays with its own question, also when another one ends or the answer fails', async () => {
@@ -70,6 +112,7 @@ test('what was typed stays with its own question, also when another one ends or 
 
   await app.tap('排队')
   await app.type('.question-text', '排队，最多三次')
+  assert.isNull(app.document.querySelector('.question-choice :checked'), 'one answer shows')
   host.fail(respond, 503, '服务正忙')
   await app.tap('提交回答')
   await app.waitFor(() => app.text('#toast').includes('回答发送未确认'))

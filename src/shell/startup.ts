@@ -7,7 +7,8 @@ import { activeServerProfile, bridgeSettings, isAppForeground, readPreference, r
 import { openServerPage } from './server-page'
 import { store } from './store'
 import { cached } from './sync/cache'
-import { outbox, pendingOutboxes, readOutbox } from './sync/outbox'
+import { outbox } from './sync/outbox'
+import { pendingOutboxes, restoreOutbox } from './sync/outbox-storage'
 import { poll, startLoops } from './sync/poll'
 import { orphanPoll } from './sync/poll-round'
 import { restoreConversationReads } from './sync/read-marks'
@@ -127,10 +128,7 @@ function readHandoff(): ServerNavigationHandoff | null {
 
 /** Messages that a former page could not send. */
 async function loadOutboxes(): Promise<void> {
-  for (const sid of pendingOutboxes()) {
-    const entries = outbox(sid)
-    for (const [id, entry] of await readOutbox(sid)) if (!entries.has(id)) entries.set(id, entry)
-  }
+  for (const sid of pendingOutboxes()) await restoreOutbox(sid, outbox(sid))
 }
 
 function navigationFailed(error: unknown): void {

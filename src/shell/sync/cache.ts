@@ -38,19 +38,30 @@ async function transact<T>(
   mode: IDBTransactionMode,
   work: (cache: IDBObjectStore) => IDBRequest<T> | undefined,
 ): Promise<T | null> {
-  const db = await historyDatabase()
-  if (!db) return null
-  return new Promise(resolve => {
+  // A browser may close the database under a page that rests: the second attempt opens it anew.
+  for (let attempts = 0; attempts < 2; attempts++) {
+    const opened = historyDatabase()
+    const db = await opened
+    if (!db) break
     try {
-      const transaction = db.transaction('cache', mode)
-      const request = work(transaction.objectStore('cache'))
-      transaction.oncomplete = () => resolve(request?.result ?? null)
-      transaction.onerror = () => resolve(null)
-      transaction.onabort = () => resolve(null)
+      return finished(db.transaction('cache', mode), work)
     } catch {
-      resolve(null) // the database has been closed under us
+      if (database === opened) database = undefined
     }
-  })
+  }
+  return null
+}
+
+function finished<T>(
+  transaction: IDBTransaction,
+  work: (cache: IDBObjectStore) => IDBRequest<T> | undefined,
+): Promise<T | null> {
+  return new Promise<T | null>(resolve => {
+    const request = work(transaction.objectStore('cache'))
+    transaction.oncomplete = () => resolve(request?.result ?? null)
+    transaction.onerror = () => resolve(null)
+    transaction.onabort = () => resolve(null)
+  }).catch(() => null)
 }
 
 /** Reads a value of the active server, or stores one. Never rejects: null stands for a miss and for a failure. */
@@ -65,6 +76,19 @@ export async function cached(key: string, ...values: unknown[]): Promise<unknown
   return values.length
     ? transact('readwrite', cache => cache.put(values[0], profileKey(key)))
     : transact('readonly', cache => cache.get(profileKey(key)))
+}
+
+/** Replaces a value by what `change` makes of it, with no other tab's write in between. Null: it was not stored. */
+export async function changeCached<T>(key: string, change: (value: unknown) => T): Promise<T | null> {
+  const share = globalThis.VantleShare
+  if (share) return share.cache.set(key, change(share.cache.get(key))).get(key) as T
+  let changed: T | null = null
+  const done = await transact('readwrite', cache => {
+    const read = cache.get(profileKey(key))
+    read.onsuccess = () => cache.put((changed = change(read.result)), profileKey(key))
+    return cache.count(profileKey(key)) // any result tells the end from a failure
+  })
+  return done === null ? null : changed
 }
 
 /** Whether an entry may be cleared to make room: unsent messages and lists may not. */

@@ -1,9 +1,9 @@
 import { toast } from '../frame/notices'
 import { hooks } from '../hooks'
-import { activeServerProfile, profileKey, readPreference, readText, writePreference } from '../host'
+import { activeServerProfile } from '../host'
 import { store } from '../store'
 import type { ContentPart, MessageBody, OutboxEntry, OutboxState, QueueReceipt } from '../types'
-import { cached } from './cache'
+import { forgetStoredOutbox, storeOutbox } from './outbox-storage'
 import { recordsChanged } from './records'
 
 /** The messages of a session (else the open one) that the host doesn't have for good, in send order. */
@@ -48,42 +48,10 @@ export function messageContent(body: MessageBody): ContentPart[] {
   ]
 }
 
-const pendingKey = () => profileKey('pending-outboxes')
-
-/** The sessions that have something unsent on this device. */
-export function pendingOutboxes(): string[] {
-  const sids = readPreference<unknown>(pendingKey(), [])
-  return Array.isArray(sids) ? sids.filter(sid => typeof sid === 'string') : []
-}
-
-/** The stored entries of a session, all due at once. A damaged value counts as empty. */
-export async function readOutbox(sid: string): Promise<[string, OutboxEntry][]> {
-  const stored = readPreference<unknown>(unfinishedKey(sid), null) ?? (await cached<unknown>(`outbox:${sid}`))
-  if (!Array.isArray(stored)) return []
-  const entries: [string, OutboxEntry][] = stored.filter(pair => Array.isArray(pair) && pair[1]?.messageId)
-  return entries.map(([id, entry]) => [id, { ...entry, retryAt: 0 }])
-}
-
-/** What the database has not yet taken. A page that is left right after a tap doesn't let it finish. */
-const unfinishedKey = (sid: string) => profileKey(`outbox:${sid}`)
-
-async function storeOutbox(sid: string, entries: Map<string, OutboxEntry>): Promise<boolean> {
-  const key = unfinishedKey(sid)
-  const text = JSON.stringify([...entries])
-  if (!globalThis.VantleShare) writePreference(key, text)
-  const stored = (await cached(`outbox:${sid}`, [...entries])) !== null
-  if (stored && readText(key) === text) writePreference(key, null)
-  return stored
-}
-
 /** Gives up the unsent messages of a session that is gone. A submission on its way finds nothing to come back to. */
 export function dropOutbox(sid: string): void {
   store.outboxes.delete(sid)
-  writePreference(unfinishedKey(sid), null)
-  writePreference(
-    pendingKey(),
-    pendingOutboxes().filter(id => id !== sid),
-  )
+  forgetStoredOutbox(sid)
 }
 
 let storageWarningShown = false
@@ -93,13 +61,16 @@ export async function persistOutbox(sid = store.current?.id): Promise<void> {
   recordsChanged()
   if (!sid) return
   const entries = outbox(sid)
-  const others = pendingOutboxes().filter(id => id !== sid)
-  const listed = writePreference(pendingKey(), entries.size ? [...others, sid] : others)
   const late = new Promise<false>(resolve => setTimeout(resolve, 1_000, false))
-  const stored = await Promise.race([storeOutbox(sid, entries), late])
-  if (!entries.size || (listed && stored) || storageWarningShown) return
+  const stored = await Promise.race([storeOutbox(sid, entries, settledElsewhere), late])
+  if (!entries.size || stored || storageWarningShown) return
   storageWarningShown = true
   toast('本地消息缓存暂不可用，仍会提交远端；确认服务器接收前请勿退出应用')
+}
+
+function settledElsewhere(): void {
+  recordsChanged()
+  drawDelivery()
 }
 
 interface Failure {

@@ -10,7 +10,8 @@ import type { ComposerDraft, ConversationSnapshot, ProjectRecord, SessionGoal, S
 import { cached } from './cache'
 import { forgetSessions } from './forget'
 import { emptyTimeline, fetchHistory, leaveConversation, restoreSnapshot, saveHistory } from './history'
-import { markTimelineOutbox, outbox, readOutbox, reconcileOutbox } from './outbox'
+import { markTimelineOutbox, outbox, reconcileOutbox } from './outbox'
+import { restoreOutbox } from './outbox-storage'
 import { holdPoll } from './poll-round'
 import { acknowledgeOpenedCompletion } from './read-marks'
 import { historyVersion, knownHistoryVersion, rememberHistoryVersion } from './revision'
@@ -134,15 +135,14 @@ export async function selectSession(id: string): Promise<void> {
   const [saved, details, unsent] = await Promise.all([
     cached<ConversationSnapshot>(`conversation:${id}`),
     cached<[string, { open: boolean; completed: boolean }][]>(`details:${id}`),
-    readOutbox(id),
+    restoreOutbox(id, outbox(id)),
   ])
   if (store.selecting !== generation) return
   store.polling = false
   store.detailPreferences = new Map(Array.isArray(details) ? details : [])
-  const entries = outbox(id)
-  for (const [messageId, entry] of unsent) {
-    if (entries.has(messageId)) continue
-    entries.set(messageId, entry.state === 'sending' ? { ...entry, state: 'recovering' } : entry)
+  for (const { messageId } of unsent) {
+    const entry = outbox(id).get(messageId)
+    if (entry?.state === 'sending') outbox(id).set(messageId, { ...entry, state: 'recovering' })
   }
   if (saved && Array.isArray(saved.records) && historyVersion(saved) >= store.timelineRevision) {
     const newer = historyVersion(saved) > historyVersion(row)

@@ -1,10 +1,13 @@
 import DOMPurify from 'dompurify'
 import { isDark } from '../../shell/host'
 import { fromEnd } from '../view-position'
+import { diagramColours } from './diagram-colours'
 
 const nearView = '300px'
 const keptDrawings = 32
 const longestSource = 16_000
+/** Shrunk further, its text could not be read: a wider drawing scrolls sideways. */
+const smallestScale = 0.7
 
 /** Finished drawings by theme and source, the oldest first, with the id that all their ids begin with. */
 const drawings = new Map<string, { svg: string; id: string }>()
@@ -62,6 +65,8 @@ async function draw(code: Element): Promise<void> {
     view.dataset.rendered = 'true'
     // The same drawing may stand on the page twice: its arrowheads are found by their ids.
     view.innerHTML = svg.replaceAll(id, `vantle-instance-${++sequence}`)
+    const picture = view.querySelector('svg')!
+    picture.style.minWidth = `${picture.viewBox.baseVal.width * smallestScale}px`
     const keepPlace = holdPlace(block)
     source.before(view)
     source.hidden = true
@@ -71,7 +76,7 @@ async function draw(code: Element): Promise<void> {
     view.classList.add('system-note')
     view.textContent = '流程图暂未渲染，请检查 Mermaid 语法；源码仍可复制。'
     source.hidden = false
-    source.after(view)
+    source.before(view)
   }
 }
 
@@ -101,34 +106,10 @@ function toggle(view: HTMLElement, source: HTMLElement): HTMLButtonElement {
   return button
 }
 
-/** The diagram belongs to the page: sheets with an edge on the ground, in either theme. */
-function colours(): Record<string, string> {
-  const style = getComputedStyle(document.documentElement)
-  const token = (name: string) => style.getPropertyValue(name).trim()
-  const [sheet, edge, text, quiet, ground] = ['--sheet', '--edge', '--text', '--text-2', '--bg'].map(token)
-  return {
-    dropShadow: 'none',
-    mainBkg: sheet!,
-    nodeBorder: edge!,
-    lineColor: quiet!,
-    textColor: text!,
-    edgeLabelBackground: ground!,
-    actorBkg: sheet!,
-    actorBorder: edge!,
-    clusterBkg: ground!,
-    clusterBorder: edge!,
-    noteBkgColor: token('--wait-soft'),
-    noteBorderColor: token('--wait-mark'),
-    noteTextColor: text!,
-  }
-}
-
 async function drawing(key: string): Promise<{ svg: string; id: string }> {
   const known = drawings.get(key)
   if (known) return known
-  const end = key.indexOf('\n')
-  const theme = key.slice(0, end) as 'dark' | 'default'
-  const source = key.slice(end + 1)
+  const source = key.slice(key.indexOf('\n') + 1)
   // A source brings no settings of its own: they could undo ours.
   if (!source || source.length > longestSource || /%%\s*\{|^---[ \t]*(?:\n|$)/.test(source))
     throw new Error('refused')
@@ -136,8 +117,8 @@ async function drawing(key: string): Promise<{ svg: string; id: string }> {
   mermaid.initialize({
     startOnLoad: false,
     securityLevel: 'strict',
-    theme,
-    themeVariables: colours(),
+    theme: 'base',
+    themeVariables: diagramColours(),
     maxTextSize: longestSource,
     maxEdges: 250,
     suppressErrorRendering: true,

@@ -1,13 +1,10 @@
 import type { MarkedExtension, TokenizerAndRendererExtension, Tokens } from 'marked'
 import { escapeHtml } from '../../shell/text'
-
-const mostFormulas = 200
-const longestFormula = 12_000
+import { affords, type Typeset } from './formula-budget'
 
 /** Marks our placeholders, so that an attribute written in the text itself is never taken for one. */
 const secret = crypto.getRandomValues(new Uint32Array(4)).join('-')
-let formulas = 0
-let typeset: typeof import('katex')['default']['render'] | undefined
+let typeset: Typeset | undefined
 let loading: Promise<void> | undefined
 const waiting = new Set<() => void>()
 
@@ -30,11 +27,6 @@ export function loadFormulas(): Promise<void> {
   return loading
 }
 
-/** A new text begins: it may hold so many formulas of its own. */
-export function countFormulas(): void {
-  formulas = 0
-}
-
 /** Puts formulas into their places in a text that is safe already. */
 export function typesetFormulas(root: ParentNode): void {
   for (const element of root.querySelectorAll<HTMLElement>('[data-formula]')) {
@@ -53,7 +45,7 @@ function inside(source: string): string {
   return source.slice(edge, -edge)
 }
 
-function tryToTypeset(render: NonNullable<typeof typeset>, element: HTMLElement, displayMode: boolean): void {
+function tryToTypeset(render: Typeset, element: HTMLElement, displayMode: boolean): void {
   const source = element.textContent
   try {
     render(inside(source), element, {
@@ -80,9 +72,8 @@ interface Formula extends Tokens.Generic {
 
 /** The source stands in its place until it is typeset. */
 function placeholder(tag: 'div' | 'span', { source, kind }: Formula): string {
-  formulas++
   const text = escapeHtml(source)
-  if (formulas > mostFormulas || inside(source).length > longestFormula) return `<code>${text}</code>`
+  if (!affords(inside(source), typeset)) return `<code>${text}</code>`
   return `<${tag} data-formula="${secret} ${kind}">${text}</${tag}>`
 }
 

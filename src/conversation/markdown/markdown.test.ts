@@ -31,6 +31,42 @@ test('Chinese emphasis, formulas and prices read as they were meant', () => {
   assert.equal(markdown('前\n$$\n未完').trim(), '<p>前<br>$$<br>未完</p>') // still arriving
 })
 
+test('prose keeps all its words, whatever in it looks like markup', () => {
+  const cases: [text: string, reads?: string, selector?: string][] = [
+    ['大约 3~5 天，预算 10~20 万'],
+    ['返回 Promise<User>，或者 List<U> 和 Promise<Table>'],
+    ['把 <script> 标签放到末尾，然后重启服务。'],
+    ['外面再包一层 <div> 就好'],
+    ['<style>p { color: red }</style>'],
+    ['<!-- 没有结束的注释'],
+    ['<script> 要放在**末尾**', '<script> 要放在末尾', 'strong'],
+    ['<div>Map<Key> 与 <textarea></div>', 'Map<Key> 与 <textarea>', 'div'],
+    ['<code>Set<Id></code>', 'Set<Id>', 'code'],
+    ['~~旧的~~ 新的', '旧的 新的', 'del'],
+    ['H<sub>2</sub>O<!-- 注释 --><BR>水', 'H2O水', 'sub + br'],
+  ]
+  for (const [text, reads = text, selector = 'p'] of cases) {
+    const bubble = draw(text)
+    assert.equal(bubble.textContent.trim(), reads)
+    assert.ok(bubble.querySelector(selector), text)
+  }
+})
+
+test('a text that would stop the page shows as its source, and what follows as usual', () => {
+  const doubling = [...'abcdefghijklmnopqrstuvwxy'].map((name, at, all) => {
+    return `\\def\\${name}#1{\\${all[at + 1] ?? 'mathrm'}{#1#1}}`
+  })
+  const sources = [
+    `${'>'.repeat(30_000)} x`,
+    `$$\\def\\a{${'x^2+'.repeat(100)}}${'\\a'.repeat(100)}$$`,
+    `$$${doubling.join('')}\\a{x}$$`,
+  ]
+  for (const source of sources) assert.equal(draw(source).textContent.trim(), source)
+  const many = draw(`$$${'x^2+'.repeat(1_500)}$$\n\n`.repeat(3))
+  assert.deepEqual([many.querySelectorAll('.katex').length, many.querySelectorAll('code').length], [1, 2])
+  assert.ok(draw('**好** $\\newcommand{\\F}{\\mathbb{R}} x \\in \\F$').querySelector('strong ~ * .mathbb'))
+})
+
 test('links keep their target as written, or lose one that is not safe', () => {
   const cases: [text: string, href: string | null][] = [
     ['[a](src/报告.md)', 'src/报告.md'],
@@ -39,6 +75,8 @@ test('links keep their target as written, or lose one that is not safe', () => {
     ['[a](sandbox:/a.txt)', 'sandbox:/a.txt'],
     ['[a](javascript:alert(1))', null],
     ['<a href="java&#10;script:alert(1)">a</a>', null],
+    ['[a](https://example.com/?a=1&amp;b=2&copy=3)', 'https://example.com/?a=1&b=2&copy=3'],
+    ['[![CI](b.svg)](https://example.com/ci)', 'https://example.com/ci'],
     ['![图](data:image/png;base64,AA)', null],
     ['![图](https://example.com/a.png)', 'https://example.com/a.png'],
     ['见https://example.com/a，后文', 'https://example.com/a'],

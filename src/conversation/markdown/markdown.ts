@@ -3,7 +3,9 @@ import type { Token } from 'marked'
 import { Marked, Tokenizer } from 'marked'
 import { iconMarkup } from '../../shell/frame/icons'
 import { escapeHtml } from '../../shell/text'
-import { countFormulas, mathAndCjk, onFormulasReady, typesetFormulas } from './markdown-math'
+import { countFormulas } from './formula-budget'
+import { mathAndCjk, onFormulasReady, typesetFormulas } from './markdown-math'
+import { allowedTags, onlyAllowedTags, otherTagsAsText } from './markdown-tags'
 import { linkLocalServices } from './service-links'
 
 export { loadFormulas, onFormulasReady } from './markdown-math'
@@ -22,14 +24,23 @@ const blocks = new Map<string, string>()
 export function markdown(text = ''): string {
   const known = texts.get(text)
   if (known !== undefined) return known
-  countFormulas()
-  const parts = independentBlocks(marked.lexer(text)).map(tokens => marked.parser(tokens))
-  const markup = finished(parts).join('')
+  const markup = rendered(text)
   if (text.length >= longestKept) return markup
   if (text.startsWith(lastText)) texts.delete(lastText) // a reply that grows is kept once, not at each length
   lastText = text
   keep(texts, text, markup, keptTexts)
   return markup
+}
+
+function rendered(text: string): string {
+  countFormulas()
+  try {
+    const parts = independentBlocks(marked.lexer(text)).map(tokens => otherTagsAsText(marked.parser(tokens)))
+    return finished(parts).join('')
+  } catch {
+    // Nested too deeply for the parser, say. It can be read all the same, and so can the messages after it.
+    return `<p class="md-plain">${escapeHtml(text)}</p>`
+  }
 }
 
 onFormulasReady(() => {
@@ -64,6 +75,11 @@ function independentBlocks(tokens: Token[]): Token[][] {
 
 const marked = new Marked({ gfm: true, breaks: true }, mathAndCjk, {
   tokenizer: {
+    ...onlyAllowedTags,
+    del(text, ...context) {
+      // A single tilde stands between two numbers: 3~5.
+      return text.startsWith('~~') ? Tokenizer.prototype.del.call(this, text, ...context) : undefined
+    },
     url(text) {
       const end = text.search(/[\s\u3000-\u303f\uff00-\uffef]/) // an address ends at Chinese punctuation
       return Tokenizer.prototype.url.call(this, end < 0 ? text : text.slice(0, end))
@@ -73,11 +89,12 @@ const marked = new Marked({ gfm: true, breaks: true }, mathAndCjk, {
     // Addresses stay as they were written: many are paths on the server.
     link({ href, title, tokens, raw }) {
       const path = /\]\(<?([a-z]:\\[^\s<>)]*)/i.exec(raw)?.[1] ?? href
-      const hint = title ? ` title="${escapeHtml(title)}"` : ''
-      return `<a href="${escapeHtml(path)}"${hint}>${this.parser.parseInline(tokens)}</a>`
+      const hint = title ? ` title="${attribute(title)}"` : ''
+      const target = raw.startsWith('[') ? attribute(path) : escapeHtml(path) // a bare address is as it reads
+      return `<a href="${target}"${hint}>${this.parser.parseInline(tokens)}</a>`
     },
     image({ href, title, text }) {
-      return `<img src="${escapeHtml(href)}" alt="${escapeHtml(text)}" title="${escapeHtml(title ?? '')}">`
+      return `<img src="${attribute(href)}" alt="${attribute(text)}" title="${attribute(title ?? '')}">`
     },
     listitem({ task, checked, tokens }) {
       const state = task ? ` class="task-${checked ? 'done' : 'open'}"` : ''
@@ -86,6 +103,11 @@ const marked = new Marked({ gfm: true, breaks: true }, mathAndCjk, {
     checkbox: () => '',
   },
 })
+
+/** The value of an attribute, in which an entity such as `&amp;` stands for its character. */
+function attribute(text: string): string {
+  return escapeHtml(text).replace(/&amp;(?=#?\w+;)/g, '&')
+}
 
 /** The markup of each block as it may stand in the page. */
 function finished(parts: string[]): string[] {
@@ -113,11 +135,7 @@ function complete(box: Element): string {
  */
 const rules = {
   RETURN_DOM_FRAGMENT: true as const,
-  ALLOWED_TAGS: (
-    'a abbr b bdi bdo blockquote br caption center cite code col colgroup dd del details dfn div dl dt em ' +
-    'figcaption figure h1 h2 h3 h4 h5 h6 hr i ins kbd li mark ol p pre q rp rt ruby s samp small span strike ' +
-    'strong sub summary sup table tbody td tfoot th thead time tr tt u ul var wbr #text'
-  ).split(' '),
+  ALLOWED_TAGS: [...allowedTags, '#text'],
   ALLOWED_ATTR:
     'align class colspan data-formula dir href lang open reversed rowspan start title value'.split(' '),
   ALLOW_DATA_ATTR: false,
@@ -141,12 +159,14 @@ function safe(parts: string[]): Element[] {
   return [...clean.children]
 }
 
-/** Images become links: a message loads nothing by itself. */
-function imageLink(image: HTMLImageElement): HTMLAnchorElement {
+/** Images become links: a message loads nothing by itself. One that is the face of a link gives that its words. */
+function imageLink(image: HTMLImageElement): HTMLAnchorElement | string {
+  const words = image.alt || image.title || '图片'
+  if (image.closest('a[href]')) return words
   const link = document.createElement('a')
   link.className = 'md-image-link'
   link.setAttribute('href', image.getAttribute('src') ?? '')
-  link.textContent = `查看图片：${image.alt || image.title || '图片'}`
+  link.textContent = `查看图片：${words}`
   return link
 }
 

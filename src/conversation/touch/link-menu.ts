@@ -25,6 +25,14 @@ export function initLinkMenu(): void {
     const link = conversationLinkTarget(event.target)
     if (link) startHold(event, () => showLinkCopyMenu(link))
   })
+  // The keyboard's menu key. A pointer's menu has been taken by the hold.
+  document.addEventListener('contextmenu', event => {
+    const link = conversationLinkTarget(event.target)
+    if (!link || event.defaultPrevented) return
+    event.preventDefault()
+    showLinkCopyMenu(link)
+    menu?.element.querySelector('button')?.focus()
+  })
   document.addEventListener('click', event => {
     if (!(event.target instanceof Element)) return
     const copy = event.target.closest('.md-copy')

@@ -1,6 +1,5 @@
 import { html, render } from 'lit-html'
 import { errorText } from '../shell/errors'
-import { whileBusy } from '../shell/frame/busy'
 import { closeModal, openPage } from '../shell/frame/dialog'
 import { $, update } from '../shell/frame/elements'
 import { tick } from '../shell/frame/haptics'
@@ -10,6 +9,7 @@ import { toast } from '../shell/frame/notices'
 import { showSidebar } from '../shell/frame/views'
 import { hooks, provide, publish } from '../shell/hooks'
 import { readText, writePreference } from '../shell/host'
+import { route } from '../shell/route'
 import { store } from '../shell/store'
 import { refreshSessions } from '../shell/sync/sessions'
 import { api } from '../shell/transport'
@@ -81,20 +81,12 @@ async function openChatNavigation(): Promise<void> {
 function renameCurrentSession(): void {
   const session = store.current
   if (!session || store.appView !== 'chat' || globalThis.VantleShare) return
-  const page = openPage('rename', '重命名会话')
-  const save = async (event: SubmitEvent) => {
-    event.preventDefault()
-    const title = new FormData(event.target as HTMLFormElement).get('title')
-    try {
-      const path = `/sessions/${encodeURIComponent(session.id)}/rename`
-      await whileBusy(event.submitter, () => page.reply(api(path, { title })))
-    } catch (error) {
-      page.fail(error)
-      return
-    }
-    closeModal()
+  const page = openPage('rename', '重命名会话', { session: session.id })
+  const rename = async () => {
+    await api(route`/sessions/${session.id}/rename`, { title: page.part('rename').value })
     refreshSessions().catch(error => toast(errorText(error)))
   }
+  const save = (event: Event) => page.change(event, rename, closeModal)
   page.draw(html`<form @submit=${save}>
     <label class="field">名称<input id="rename" name="title" maxlength="100" autocomplete="off" .value=${session.title}></label>
     <button id="rename-save" class="command primary" type="submit">${icon('check')}保存</button>

@@ -2,7 +2,6 @@ import { html, nothing } from 'lit-html'
 import { writeText } from '../conversation/composer/composer'
 import { untitled } from '../conversation/composer/send'
 import { errorText, isAbort } from '../shell/errors'
-import { whileBusy } from '../shell/frame/busy'
 import { closeModal, openPage } from '../shell/frame/dialog'
 import { $ } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
@@ -75,7 +74,7 @@ export function newSession(
   }
 
   const create = async () => {
-    const title = $('modal').querySelector<HTMLInputElement>('#new-title')!.value.trim() || untitled
+    const title = page.part('new-title').value.trim() || untitled
     const body = {
       project_id: project.id,
       title,
@@ -83,19 +82,15 @@ export function newSession(
       ...(nativeProjectId && { native_project_id: nativeProjectId }),
       ...(agent === 'claude' && { claude_agent: role }),
     }
-    try {
-      const { id } = await page.reply(api<SessionState>('/sessions', body))
+    const { id } = await api<SessionState>('/sessions', body)
+    if (page.signal.aborted) refreshSessions().catch(() => {}) // nobody waits for it, but the lists show it
+    return id
+  }
+  const submit = (event: Event) =>
+    page.change(event, create, id => {
       closeModal()
-      await openNew(id, prompt)
-    } catch (error) {
-      if (page.signal.aborted && !isAbort(error)) toast(errorText(error))
-      else page.fail(error)
-    }
-  }
-  const submit = (event: SubmitEvent) => {
-    event.preventDefault()
-    void whileBusy(event.submitter, create)
-  }
+      return openNew(id, prompt)
+    })
 
   draw()
   if (agent === 'claude') void loadRoles()

@@ -1,7 +1,5 @@
 import { html } from 'lit-html'
-import { whileBusy } from '../shell/frame/busy'
 import { closeModal, openPage } from '../shell/frame/dialog'
-import { $ } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
 import { bridgeSettings } from '../shell/host'
 import { initialize } from '../shell/startup'
@@ -15,31 +13,19 @@ export function pairing(): void {
   // A browser talks to the host that served the page, and to no other.
   const address = native ? (bridgeSettings().server ?? '') : `${location.origin}/vantle-api`
 
-  const connect = async () => {
-    const server = $('modal').querySelector<HTMLInputElement>('#pair-server')!.value.trim()
-    const code = $('modal').querySelector<HTMLInputElement>('#pair-code')!.value.trim()
-    try {
-      if (native) await page.reply(nativeCall('pair', server, code))
-      else
-        sessionStorage.setItem('token', (await page.reply(api<{ token: string }>('/pair', { code }))).token)
-    } catch (error) {
-      page.fail(error)
-      return
-    }
+  const pair = async () => {
+    const code = page.part('pair-code').value.trim()
+    if (native) await nativeCall('pair', page.part('pair-server').value.trim(), code)
+    else sessionStorage.setItem('token', (await api<{ token: string }>('/pair', { code })).token)
     store.paired = true
-    closeModal()
-    await initialize()
+    void initialize()
   }
-  const submit = (event: SubmitEvent) => {
-    event.preventDefault()
-    void whileBusy(event.submitter, connect)
-  }
-  page.draw(html`<form @submit=${submit}>
+  page.draw(html`<form @submit=${(event: Event) => page.change(event, pair, closeModal)}>
     <label class="field">服务地址<input id="pair-server" class="mono" type="text" inputmode="url" .value=${address}
       ?readonly=${!native} autocapitalize="off" autocomplete="off" spellcheck="false"></label>
     <label class="field">配对码<input id="pair-code" class="mono" type="password" autocapitalize="off"
       autocomplete="off" spellcheck="false"><span class="field-note">服务器启动连接服务时，会在终端里显示配对码。</span></label>
     <div class="dialog-actions"><button id="pair-submit" class="command primary" type="submit">${icon('link')}连接</button></div>
   </form>`)
-  $('modal').querySelector<HTMLInputElement>('#pair-code')?.focus()
+  page.part('pair-code').focus()
 }

@@ -5,6 +5,7 @@ import './frame/floating-menu.css'
 import { initBusy } from './frame/busy'
 import { initDialog } from './frame/dialog'
 import { findElements } from './frame/elements'
+import { initLateModules } from './frame/late'
 import { initNotices } from './frame/notices'
 import { initOptionPicker } from './frame/option-picker'
 import { initPathBubble } from './frame/path-bubble'
@@ -19,6 +20,7 @@ export function initShell(): void {
   initBusy()
   initNotices()
   initDialog()
+  initLateModules()
   initOptionPicker()
   initPathBubble()
 }

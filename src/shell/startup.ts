@@ -1,5 +1,6 @@
 import { errorText, userErrorMessage } from './errors'
-import { closeModal } from './frame/dialog'
+import { closeForGood, closeLeftSessionPage } from './frame/dialog'
+import { fetchLatePages } from './frame/late'
 import { connection, toast } from './frame/notices'
 import { setView, showSidebar } from './frame/views'
 import { hooks, publish } from './hooks'
@@ -18,6 +19,8 @@ import type { RequestError } from './transport'
 import type { NativeRecent, NavigationCache, ServerNavigationHandoff, View } from './types'
 
 const handoffKey = 'server-navigation'
+/** The first screen has the line to itself for this long. */
+const quietStart = 3_000
 const firstRetry = 1_000
 const lastRetry = 15_000
 
@@ -104,6 +107,7 @@ async function openTarget(target: string, recovers: boolean, listed: boolean): P
     return
   }
   store.current = null
+  closeLeftSessionPage()
   recordsChanged()
   if (store.appView === 'chat') hooks.renderMessages?.()
   if (target) toast('此会话不存在或已不可用，请刷新会话列表')
@@ -146,7 +150,7 @@ function navigationFailed(error: unknown): void {
 
 let openings = 0
 
-/** The native part wants a conversation shown, after a tap on a notification. The latest one wins. */
+/** Shows a conversation, also one that the lists don't have yet. The latest one wins. */
 export async function openSession(id: string): Promise<void> {
   if (isGroup(id)) {
     await hooks.showAgentGroup?.(id.slice('group-'.length))
@@ -160,6 +164,12 @@ export async function openSession(id: string): Promise<void> {
   } catch (error) {
     toast(errorText(error))
   }
+}
+
+/** A tap on a notification: the conversation must not open behind whatever was on screen. */
+function openNotifiedSession(id: string): Promise<void> {
+  closeForGood()
+  return openSession(id)
 }
 
 // A guest's page starts, rests and ends by the word of the share client.
@@ -181,12 +191,12 @@ function stopSharedChat(): void {
   store.paired = false
   store.outboxes.clear()
   closeSession()
-  closeModal()
+  closeForGood()
 }
 
 /** Starts the page, after all rooms have opened their doors. */
 export function startPage(): void {
-  publish({ openSession })
+  publish({ openSession: openNotifiedSession })
   if (globalThis.VantleShare) publish({ startSharedChat, resumeSharedChat, stopSharedChat })
   restoreConversationReads()
   const root = document.documentElement
@@ -205,6 +215,8 @@ export function startPage(): void {
   if (store.paired) void initialize()
 
   startLoops()
+  // A guest needs few of the late pages, and the development server is in no tunnel.
+  if (import.meta.env.PROD && !globalThis.VantleShare) setTimeout(fetchLatePages, quietStart)
   addEventListener('online', () => {
     if (store.paired && !store.navigationReady && !globalThis.VantleShare) void initialize()
   })

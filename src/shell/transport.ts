@@ -1,3 +1,4 @@
+import { withoutNulls } from './border'
 import type { Calls, Method, RequestErrorDetails } from './bridge'
 import { recordRequestFailure } from './diagnostics'
 import { isAbort, userErrorMessage } from './errors'
@@ -29,20 +30,26 @@ export function failureStatus(error: unknown): number {
   return status ?? diagnostics?.status ?? 0
 }
 
-/** Asks the connector of the active server. Without a body it reads, with one it posts. */
+/**
+ * Asks the connector of the active server. Without a body it reads, with one it posts. The reply holds no
+ * `null`, except inside the fields that `own` names.
+ */
 export async function api<T>(
   path: string,
   body?: unknown,
   method: Method = body === undefined ? 'GET' : 'POST',
+  own: readonly string[] = [],
 ): Promise<T> {
   const writes = body !== undefined && (method === 'POST' || method === 'PUT')
   const background = writes && /^\/sessions\/[^/?]+\/(config|model-gateway)$/.test(path)
   const route = background ? `${path}?background=true` : path
   const context = { method, path: route, started: performance.now(), id: messageId() }
   try {
-    if (globalThis.VantleShare) return (await globalThis.VantleShare.request(route, body, method)) as T
-    if (globalThis.Native) return await bridgeRequest<T>(activeServerProfile, method, route, body)
-    return await browserRequest<T>(method, route, body)
+    const share = globalThis.VantleShare
+    if (globalThis.Native && !share)
+      return await bridgeRequest<T>(activeServerProfile, method, route, body, own)
+    const reply = await (share ? share.request(route, body, method) : browserRequest(method, route, body))
+    return withoutNulls(reply ?? {}, own) as T
   } catch (error) {
     if (isAbort(error)) throw error
     throw recordRequestFailure(error as RequestError, context)
@@ -63,6 +70,7 @@ export async function bridgeRequest<T>(
   method: Method,
   path: string,
   body?: unknown,
+  own?: readonly string[],
 ): Promise<T> {
   const text = JSON.stringify(body ?? {})
   // An older native part reaches the active server alone.
@@ -70,7 +78,7 @@ export async function bridgeRequest<T>(
   const reply = await (older
     ? nativeCall('request', method, path, text)
     : nativeCall('requestForProfile', profile, method, path, text))
-  return reply as T
+  return withoutNulls(reply ?? {}, own) as T
 }
 
 async function browserRequest<T>(method: Method, path: string, body: unknown): Promise<T> {
@@ -143,7 +151,9 @@ export function nativeCall<Name extends keyof Calls>(
   const id = requestPrefix + ++requestNumber
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => timeOut(id, action), slowActions.has(action) ? 1_200_000 : 125_000)
-    pendingNative.set(id, { resolve: resolve as (value: unknown) => void, reject, timer, chunks: [] })
+    // A connector's reply may hold a person's own JSON: `bridgeRequest` knows where.
+    const answer = (value: unknown) => resolve((asksConnector(action) ? value : withoutNulls(value)) as never)
+    pendingNative.set(id, { resolve: answer, reject, timer, chunks: [] })
     try {
       const bridge = globalThis.Native as Record<Name, ((id: string, ...args: unknown[]) => void) | undefined>
       if (!bridge?.[action]) throw new TypeError(`Native.${action} is not a function`)
@@ -155,6 +165,8 @@ export function nativeCall<Name extends keyof Calls>(
   })
 }
 
+const asksConnector = (action: keyof Calls) => action === 'request' || action === 'requestForProfile'
+
 function settle(id: string): PendingCall | undefined {
   const call = pendingNative.get(id)
   clearTimeout(call?.timer)
@@ -164,7 +176,7 @@ function settle(id: string): PendingCall | undefined {
 
 function timeOut(id: string, action: keyof Calls): void {
   const call = settle(id)
-  if (action === 'request' || action === 'requestForProfile') {
+  if (asksConnector(action)) {
     try {
       globalThis.Native?.cancelRequest?.(id)
     } catch {

@@ -1,13 +1,17 @@
 import { html, nothing } from 'lit-html'
+import { listOf } from '../../shell/border'
 import { errorText } from '../../shell/errors'
 import { closeModal, openPage } from '../../shell/frame/dialog'
 import { $ } from '../../shell/frame/elements'
 import { icon } from '../../shell/frame/icons'
+import { lateDoor } from '../../shell/frame/late'
+import { pageLoad } from '../../shell/frame/loads'
 import { toast } from '../../shell/frame/notices'
-import { emptyState, failureBanner, loadingSheets } from '../../shell/frame/parts'
+import { emptyState } from '../../shell/frame/parts'
 import { closeAttachMenu } from '../../shell/frame/views'
 import { hooks } from '../../shell/hooks'
 import { parsedAddress } from '../../shell/links'
+import { route } from '../../shell/route'
 import { isClaude, store } from '../../shell/store'
 import { api } from '../../shell/transport'
 import { addAttachment } from './draft-attachments'
@@ -26,7 +30,10 @@ export function initAttachMenu(): void {
     })
   on('add-image', () => chooseUpload('image'))
   on('add-file', () => chooseUpload('file'))
-  on('add-native-file', async () => (await import('./native-file-picker')).claudeFilePicker())
+  on(
+    'add-native-file',
+    lateDoor(() => import('./native-file-picker'), 'claudeFilePicker'),
+  )
   on('add-link', addLinkAttachment)
   on('add-skill', addSkillAttachment)
 
@@ -74,8 +81,8 @@ function closeOnOutsidePress({ target }: Event): void {
 function addLinkAttachment(): void {
   const sid = store.current?.id
   if (!sid) return
-  const page = openPage('add-link', '添加链接')
-  const field = () => $('modal-body').querySelector<HTMLInputElement>('#link-url')!
+  const page = openPage('add-link', '添加链接', { session: sid })
+  const field = () => page.part('link-url')
   const add = (event: Event) => {
     event.preventDefault()
     const url = parsedAddress(field().value.trim())
@@ -113,7 +120,7 @@ function addSkillAttachment(): void {
     hooks.claudeCommandLibrary?.('custom')
     return
   }
-  const page = openPage('skills', '技能')
+  const page = openPage('skills', '技能', { session: sid })
   const skillRow = ({ name, path, shortDescription, description }: Skill) => {
     const add = () => {
       addAttachment(sid, { kind: 'skill', name, path, displayName: name })
@@ -123,18 +130,18 @@ function addSkillAttachment(): void {
     return html`<button class="row skill-option" type="button" @click=${add}>${icon('sparkles')}<span
       class="words"><b>${name}</b>${note ? html`<small>${note}</small>` : nothing}</span>${icon('plus')}</button>`
   }
-  const load = async () => {
-    page.draw(loadingSheets())
-    try {
-      const path = `/sessions/${encodeURIComponent(sid)}/skills`
-      const { data = [] } = await page.reply(api<{ data?: { skills: Skill[] }[] }>(path, {}))
-      const skills = data.flatMap(group => group.skills).filter(skill => skill.enabled !== false)
-      page.draw(
-        skills.length ? html`<div>${skills.map(skillRow)}</div>` : emptyState('sparkles', '暂无可用技能'),
-      )
-    } catch (error) {
-      page.draw(failureBanner(errorText(error), load))
-    }
+  const listView = (rows: Skill[]) =>
+    rows.length ? html`<div>${rows.map(skillRow)}</div>` : emptyState('sparkles', '暂无可用技能')
+  const skills = pageLoad(page.signal, () => readSkills(sid), draw)
+  function draw(): void {
+    page.draw(skills.view(listView))
   }
-  void load()
+  void skills.reload()
+}
+
+async function readSkills(sid: string): Promise<Skill[]> {
+  const { data } = await api<{ data?: { skills?: Skill[] }[] }>(route`/sessions/${sid}/skills`, {})
+  return listOf(data)
+    .flatMap(group => listOf(group.skills))
+    .filter(skill => skill.enabled !== false)
 }

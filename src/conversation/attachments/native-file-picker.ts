@@ -36,7 +36,7 @@ const longestQuery = 1024
 export function claudeFilePicker(): void {
   const sid = store.current?.id
   if (!sid || !isClaude()) return
-  const page = openPage('native-files', '项目文件')
+  const page = openPage('native-files', '项目文件', { session: sid })
   const body = $('modal-body')
   const part = <T extends HTMLElement>(id: string) => body.querySelector<T>(`#${id}`)!
 

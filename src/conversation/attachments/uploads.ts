@@ -1,5 +1,6 @@
 import type { UploadKind, UploadResult } from '../../shell/bridge'
 import { errorText } from '../../shell/errors'
+import { lateModule } from '../../shell/frame/late'
 import { toast } from '../../shell/frame/notices'
 import { closeAttachMenu } from '../../shell/frame/views'
 import { provide, publish } from '../../shell/hooks'
@@ -120,11 +121,13 @@ async function pickToShare(sid: string): Promise<void> {
   await receiveSharedFiles()
 }
 
+const sharedFiles = lateModule(() => import('./shared-files'))
+
 /** Asks where files go that came from outside the page. Most starts have none: the dialog loads when there are. */
 export async function receiveSharedFiles(): Promise<void> {
   if (!globalThis.Native?.pendingSharedFiles) return
   try {
-    const { showSharedFiles } = await import('./shared-files')
+    const { showSharedFiles } = await sharedFiles.load()
     await showSharedFiles()
   } catch (error) {
     toast(errorText(error))

@@ -9,12 +9,14 @@ import {
   positionConversationMenu,
 } from '../../shell/frame/floating-menu'
 import { startHold } from '../../shell/frame/hold'
+import { lateDoor } from '../../shell/frame/late'
 import { toast } from '../../shell/frame/notices'
 import { iconButton } from '../../shell/frame/parts'
 import { provide } from '../../shell/hooks'
 import { nativeCall } from '../../shell/transport'
 
 const filenames = new WeakMap<HTMLImageElement, string>()
+const openFullscreen = lateDoor(() => import('./image-viewer'), 'openFullscreenImage')
 let menu: FloatingMenu | null = null
 
 export function initImageSave(): void {
@@ -47,11 +49,6 @@ export function bindPreviewImageSave(image: HTMLImageElement | null, filename = 
 export function openPreviewImage(title: string, source: string, alt: string, filename?: string): void {
   const bind = (image?: Element) => bindPreviewImageSave((image as HTMLImageElement) ?? null, filename)
   openPage('image', title).draw(html`<img class="preview-image" src=${source} alt=${alt} ${ref(bind)}>`)
-}
-
-async function openFullscreen(image: HTMLImageElement): Promise<void> {
-  const { openFullscreenImage } = await import('./image-viewer')
-  if (image.isConnected) openFullscreenImage(image)
 }
 
 export function dismissImageSaveMenu(): void {

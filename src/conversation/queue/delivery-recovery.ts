@@ -29,7 +29,7 @@ function refusedEntry(sid: string, id: string): OutboxEntry | undefined {
 }
 
 function showRefusal(sid: string, { messageId: id, rejection }: OutboxEntry): void {
-  const page = openPage('outbox-recovery', '提交被拒绝')
+  const page = openPage('outbox-recovery', '提交被拒绝', { session: sid })
 
   async function retry(): Promise<void> {
     const entry = refusedEntry(sid, id)
@@ -110,7 +110,7 @@ export async function cancelRejectedOutbox(sid: string, id: string): Promise<voi
 }
 
 function showDeliveryCheck(sid: string, id: string): void {
-  const page = openPage('delivery-check', '消息可能还没发出去')
+  const page = openPage('delivery-check', '消息可能还没发出去', { session: sid })
   const isOpen = () => store.current?.id === sid
   const paused = isOpen() && store.current?.manually_stopped === true
   const problem = queueRow(id)?.error || outbox(sid).get(id)?.deliveryError

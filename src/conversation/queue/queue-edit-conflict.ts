@@ -37,7 +37,7 @@ export function showQueueEditConflict(sid: string): void {
   const id = store.queueEdits.get(sid)
   const reason = queueEditConflict(sid)
   if (!id || !reason) return
-  const page = openPage('queue-edit-conflict', '排队消息状态已变化')
+  const page = openPage('queue-edit-conflict', '排队消息状态已变化', { session: sid })
   const isCurrent = () =>
     !page.signal.aborted && store.current?.id === sid && store.queueEdits.get(sid) === id
 

@@ -3,8 +3,9 @@ import { errorText, isAbort } from '../errors'
 import { hooks } from '../hooks'
 import { hideKeyboard } from '../host'
 import { store } from '../store'
+import { whileBusy } from './busy'
 import { $, onBackdrop } from './elements'
-import { positionToast } from './notices'
+import { positionToast, toast } from './notices'
 import { closeOptionPicker } from './option-picker'
 import { hidePathBubble } from './path-bubble'
 
@@ -15,19 +16,37 @@ export interface Page {
   readonly signal: AbortSignal
   draw(template: unknown): void
   setTitle(title: string): void
-  /** Waits for an answer that matters only while the page is open: else it rejects with the abort. */
+  /** An element that the page has drawn. */
+  part<T extends HTMLElement = HTMLInputElement>(id: string): T
+  /** For reading: waits for an answer that matters only while the page is open, else rejects with the abort. */
   reply<T>(promise: Promise<T>): Promise<T>
-  /** Shows what went wrong until the next attempt. An abort is not an error. */
+  /**
+   * For changing, as the handler of a click or a submit. `work` asks the host and stores what it has changed,
+   * also when the page has been left meanwhile; `next` is the next step on screen, and runs only if it hasn't.
+   * The button is busy for that time. A failure stands in the error line, or is a notice when the page is gone.
+   */
+  change<T>(event: Event | null, work: () => Promise<T>, next?: (result: T) => unknown): Promise<void>
+  /** Shows what went wrong until the person's next action. An abort is not an error. */
   fail(error: unknown): void
+  /** For an action that is no `change`. */
+  clearError(): void
+  /** The page shows another place now, such as another folder: each has its own remembered offset. */
+  moveTo(place: string, options?: { top?: boolean }): void
   /** While it saves, a page can't be left. */
   setBlocked(blocked: boolean): void
 }
 
-interface PageOptions {
+export interface PageOptions {
   /** Runs instead of closing: draws the page that this one was opened from. */
   back?: () => void
   /** Another agent's conversation: fills the screen, with this name on its back button. */
   conversation?: string
+  /** The session that it is about. If that is the open one, the page ends when the session is left. */
+  session?: string
+  /** What it shows, where one view shows several things: the offset is remembered for each. */
+  place?: string
+  /** Begins at its top, whatever offset is remembered. */
+  top?: boolean
 }
 
 /** Views that fill the screen and come back at the offset at which they were left. */
@@ -47,6 +66,8 @@ interface OpenPage {
   abort: AbortController
   back?: () => void
   blocked: boolean
+  /** The open session, where the page belongs to it. */
+  session?: string
   /** Where its scroll offset is remembered. */
   offsetKey: string
   /** The chat behind another agent's conversation. */
@@ -55,6 +76,7 @@ interface OpenPage {
 
 const offsets = new Map<string, number>()
 let current: OpenPage | null = null
+let changes = 0
 
 /** Opens a page in the one dialog, in place of whatever it shows. */
 export function openPage(view: string, title: string, options: PageOptions = {}): Page {
@@ -69,8 +91,9 @@ export function openPage(view: string, title: string, options: PageOptions = {})
   const abort = new AbortController()
   const { signal } = abort
   const full = managementPageViews.has(view)
-  const offsetKey = full ? `${store.activeProfileId}:${view}` : ''
-  let wantedOffset = offsets.get(offsetKey) ?? 0
+  const keyOf = (place = '') => (full || place ? `${view}:${place}` : '')
+  const offsetKey = keyOf(options.place)
+  let wantedOffset = options.top ? 0 : (offsets.get(offsetKey) ?? 0)
 
   const page: Page = {
     view,
@@ -89,22 +112,45 @@ export function openPage(view: string, title: string, options: PageOptions = {})
       $('modal-title').textContent = text
       $('modal-title').title = text
     },
+    part: <T extends HTMLElement>(id: string) => body.querySelector<T>(`#${CSS.escape(id)}`)!,
     async reply(promise) {
-      showError('')
       try {
         return await promise
       } finally {
         signal.throwIfAborted()
       }
     },
+    async change(event, work, next) {
+      if (event?.type === 'submit') event.preventDefault()
+      page.clearError()
+      try {
+        const result = await whileBusy(pressedButton(event), work)
+        if (!signal.aborted) await next?.(result)
+      } catch (error) {
+        if (!signal.aborted) page.fail(error)
+        else if (!isAbort(error)) toast(errorText(error))
+      }
+    },
     fail(error) {
       if (!signal.aborted && !isAbort(error)) showError(errorText(error))
+    },
+    clearError() {
+      if (!signal.aborted) showError('')
+    },
+    moveTo(place, { top = false } = {}) {
+      if (current?.page !== page) return
+      rememberOffset(current)
+      current.offsetKey = keyOf(place)
+      wantedOffset = top ? 0 : (offsets.get(current.offsetKey) ?? 0)
+      body.scrollTop = 0
     },
     setBlocked(blocked) {
       if (current?.page === page) current.blocked = blocked
     },
   }
-  current = { page, abort, back: options.back, blocked: false, offsetKey }
+  const session = options.session === store.current?.id ? options.session : undefined
+  current = { page, abort, back: options.back, blocked: false, session, offsetKey }
+  changes++
 
   dialog.dataset.view = view
   dialog.classList.toggle('management-page', full)
@@ -136,6 +182,11 @@ export function openPage(view: string, title: string, options: PageOptions = {})
   return page
 }
 
+function pressedButton(event: Event | null): EventTarget | null {
+  if (event instanceof SubmitEvent) return event.submitter
+  return event?.currentTarget instanceof HTMLButtonElement ? event.currentTarget : null
+}
+
 /** Closes the dialog, or goes back to the page that the open one came from. */
 export function closeModal(): void {
   hooks.closeFullscreenImage?.()
@@ -146,19 +197,39 @@ export function closeModal(): void {
     back()
     return
   }
+  closeForGood()
+}
+
+/** Closes the dialog without going back: for a reader, a notification, or a page whose subject is gone. */
+export function closeForGood(): void {
+  hooks.closeFullscreenImage?.()
   hidePathBubble()
   closeOptionPicker()
   leavePage()
   $<HTMLDialogElement>('modal').close()
 }
 
-/** Ends the page on screen. A dialog that is closed already has no offset. */
+/** Another session is open now, or none: the buttons of the former one's page would act on the wrong one. */
+export function closeLeftSessionPage(): void {
+  if (current?.session && current.session !== store.current?.id) closeForGood()
+}
+
+/** Grows whenever a page opens or ends: who waits can see whether the person has gone on. */
+export function dialogChanges(): number {
+  return changes
+}
+
+/** A dialog that is closed already has no offset. */
+function rememberOffset({ offsetKey }: OpenPage): void {
+  if (offsetKey && $<HTMLDialogElement>('modal').open) offsets.set(offsetKey, $('modal-body').scrollTop)
+}
+
 function leavePage(): void {
   const left = current
   if (!left) return
   current = null
-  if (left.offsetKey && $<HTMLDialogElement>('modal').open)
-    offsets.set(left.offsetKey, $('modal-body').scrollTop)
+  changes++
+  rememberOffset(left)
   document.body.classList.remove('management-page-open', 'child-conversation-open')
   if (left.parent && left.parent.sid === store.current?.id) $('messages').scrollTop = left.parent.top
   left.abort.abort()

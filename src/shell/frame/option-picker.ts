@@ -19,14 +19,17 @@ interface Choice {
   label: string
   value: string
   options: ChoiceOption[]
+  /** What the trigger says while nothing is chosen. */
+  prompt?: string
   disabled?: boolean
   /** The caller keeps the value and draws again. */
   change(value: string): void
 }
 
 /** A choice list: a trigger that opens the option picker, and the hidden select that a form can read. */
-export function choice({ id, label, value, options, disabled = false, change }: Choice) {
+export function choice({ id, label, value, options, prompt = '选择', disabled = false, change }: Choice) {
   const selected = options.find(option => option.value === value)
+  const shown = selected ? optionLabel(selected) : html`<span>${prompt}</span>`
   const open = (event: Event) =>
     openOptionPicker(event.currentTarget as HTMLButtonElement, label, options, value)
   return html`<select id=${id ?? nothing} aria-label=${label} hidden ?disabled=${disabled}
@@ -37,11 +40,10 @@ export function choice({ id, label, value, options, disabled = false, change }: 
       )}
     </select><button class="select-trigger" type="button" aria-haspopup="dialog" aria-controls="option-picker"
       aria-expanded="false" aria-label="${label}：${selected?.text ?? '未选择'}" ?disabled=${disabled}
-      data-full-path=${selected?.path ?? nothing} @click=${open}>${optionLabel(selected)}${icon('chevron-down')}</button>`
+      data-full-path=${selected?.path ?? nothing} @click=${open}>${shown}${icon('chevron-down')}</button>`
 }
 
-function optionLabel(option?: ChoiceOption) {
-  if (!option) return html`<span>选择</span>`
+function optionLabel(option: ChoiceOption) {
   const second = option.path ?? option.description
   if (!second) return html`<span class="cut">${option.text}</span>`
   return html`<span class="project-option-label"><span class="project-option-name cut">${option.text}</span><span

@@ -12,13 +12,57 @@ interface IconButton {
   name?: string
   small?: boolean
   danger?: boolean
+  primary?: boolean
   disabled?: boolean
+  /** Its work is under way, also work that no click has started: it turns, and can't be pressed. */
+  spinning?: boolean
 }
 
 export function iconButton(button: IconButton) {
-  const classes = ['icon', button.small && 'small', button.danger && 'danger', button.name].filter(Boolean)
-  return html`<button id=${button.id ?? nothing} class=${classes.join(' ')} type="button" title=${button.title}
-    aria-label=${button.title} ?disabled=${button.disabled} @click=${button.click}>${icon(button.icon)}</button>`
+  return html`<button id=${button.id ?? nothing} class=${buttonClasses('icon', button)} type="button"
+    title=${button.title} aria-label=${button.title} ?disabled=${button.disabled || button.spinning}
+    @click=${button.click}>${buttonIcon(button)}</button>`
+}
+
+interface CommandButton extends Omit<IconButton, 'icon' | 'title' | 'click'> {
+  text: string
+  icon?: IconName
+  /** Where the words alone don't say enough. */
+  title?: string
+  /** Without it the button submits its form. */
+  click?(event: Event): void
+}
+
+/** An action that needs words. */
+export function commandButton(button: CommandButton) {
+  return html`<button id=${button.id ?? nothing} class=${buttonClasses('command', button)}
+    type=${button.click ? 'button' : 'submit'} title=${button.title ?? nothing}
+    ?disabled=${button.disabled || button.spinning} @click=${button.click}>${buttonIcon(button)}${button.text}</button>`
+}
+
+function buttonClasses(kind: string, { small, danger, primary, name }: Partial<IconButton>): string {
+  return [kind, small && 'small', danger && 'danger', primary && 'primary', name].filter(Boolean).join(' ')
+}
+
+function buttonIcon({ icon: name, spinning }: Partial<IconButton>) {
+  if (spinning) return icon('loader-circle', 'spin')
+  return name ? icon(name) : nothing
+}
+
+/** Ends a list that has more. */
+export function loadMoreButton(button: Partial<CommandButton> & Required<Pick<CommandButton, 'click'>>) {
+  return commandButton({ text: '加载更多', icon: 'chevrons-down', ...button, name: 'load-more' })
+}
+
+type Answer = Pick<IconButton, 'title' | 'click' | 'id' | 'name' | 'disabled'> & { icon?: IconName }
+
+/** Asks once more, in the place of a sheet's buttons. */
+export function inlineConfirm(question: unknown, cancel: Answer, confirm: Answer) {
+  return html`<div class="inline-confirm" role="alert">
+    <span>${question}</span>
+    ${iconButton({ icon: 'x', ...cancel })}
+    ${iconButton({ icon: 'trash-2', danger: true, primary: true, ...confirm })}
+  </div>`
 }
 
 /** A symbol, a sentence, at most one button. */

@@ -1,4 +1,5 @@
 import { errorText } from '../errors'
+import { closeLeftSessionPage } from '../frame/dialog'
 import { $ } from '../frame/elements'
 import { connection, toast } from '../frame/notices'
 import { setView, showSidebar } from '../frame/views'
@@ -119,6 +120,7 @@ export async function selectSession(id: string): Promise<void> {
 
   const generation = ++store.selecting
   store.current = row
+  closeLeftSessionPage()
   showDraft(store.drafts.get(id)) // at once: the next letter may be typed while the cache is read
   hooks.refreshTaskActivity?.()
   acknowledgeOpenedCompletion(row)
@@ -176,6 +178,7 @@ export function closeSession(): void {
   clearChatView()
   store.selecting++
   store.current = null
+  closeLeftSessionPage()
   emptyTimeline(sid)
   showDraft()
   hooks.resizeInput?.()

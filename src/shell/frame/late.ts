@@ -1,0 +1,89 @@
+import { isAbort } from '../errors'
+import { store } from '../store'
+import { dialogChanges } from './dialog'
+import { toast } from './notices'
+
+interface LateOptions {
+  /** A heavy library, or code that only some hosts need: it is fetched only when it is asked for. */
+  onDemand?: boolean
+}
+
+/** Code that is not in the first load. */
+export interface LateModule<M> {
+  /** Rejects with words for the user; the next call tries again. */
+  load(): Promise<M>
+  /** The module, once it has come. */
+  loaded?: M
+}
+
+const notFetched = '页面加载失败，请检查网络后重试'
+const pages = new Set<LateModule<unknown>>()
+
+/** For code that nobody has tapped for, or that stands in for a part of a page. A tap goes through `lateDoor`. */
+export function lateModule<M>(fetch: () => Promise<M>, { onDemand }: LateOptions = {}): LateModule<M> {
+  const late: LateModule<M> = {
+    async load() {
+      try {
+        const [module] = await Promise.all([fetch(), ...[...lostSheets].map(fetchSheetAgain)])
+        return (late.loaded = module)
+      } catch (cause) {
+        throw new Error(notFetched, { cause })
+      }
+    },
+  }
+  if (!onDemand) pages.add(late)
+  return late
+}
+
+type Opener<M, N extends keyof M> = M[N] extends (...args: infer A) => unknown
+  ? (...args: A) => Promise<void>
+  : never
+
+let taps = 0
+const whereabouts = () => [taps, dialogChanges(), store.appView, store.current?.id].join()
+
+/**
+ * A function that opens something whose code loads late: `lateDoor(() => import('./menu'), 'showMenu')`.
+ * Code that can't be fetched is a notice; code that comes after the person has gone elsewhere opens nothing.
+ * Once the code is there, the door opens within the tap.
+ */
+export function lateDoor<M, N extends keyof M>(fetch: () => Promise<M>, name: N, options?: LateOptions) {
+  const late = lateModule(fetch, options)
+  return (async (...args: unknown[]) => {
+    taps++
+    const askedAt = whereabouts()
+    if (!late.loaded) await late.load().catch(() => askedAt === whereabouts() && toast(notFetched))
+    if (!late.loaded || askedAt !== whereabouts()) return
+    try {
+      await (late.loaded[name] as (...args: unknown[]) => unknown)(...args)
+    } catch (error) {
+      if (!isAbort(error)) throw error
+    }
+  }) as Opener<M, N>
+}
+
+/** Fetches the late pages one by one while nothing else is to do, so that a menu opens in a tunnel. */
+export async function fetchLatePages(): Promise<void> {
+  for (const page of pages) {
+    await new Promise(resolve => (globalThis.requestIdleCallback ?? setTimeout)(resolve))
+    if (!navigator.onLine) await new Promise(resolve => addEventListener('online', resolve, { once: true }))
+    if (!page.loaded) await page.load().catch(() => {}) // its door tries again, and tells
+  }
+}
+
+/** The build asks for a module's style sheet only once: without a second try the page would come bare. */
+const lostSheets = new Set<HTMLLinkElement>()
+
+function fetchSheetAgain(lost: HTMLLinkElement): Promise<unknown> {
+  const link = lost.cloneNode() as HTMLLinkElement
+  lostSheets.delete(lost)
+  lost.replaceWith(link)
+  return new Promise((resolve, reject) => Object.assign(link, { onload: resolve, onerror: reject }))
+}
+
+export function initLateModules(): void {
+  const note = ({ target }: Event) => {
+    if (target instanceof HTMLLinkElement && target.rel === 'stylesheet') lostSheets.add(target)
+  }
+  document.head.addEventListener('error', note, true)
+}

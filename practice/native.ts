@@ -6,6 +6,7 @@ import { bridgeOf, type Operations } from '../desktop/page/operations'
 import type { Calls, Commands, Getters, NativeBridge } from '../src/shell/bridge'
 import { connectorVersion } from './connector/system'
 import { type Choosers, practiceChoosers } from './harness/choosers'
+import { noteNotifications } from './harness/notifications'
 import { type PracticeHost, startHost } from './host'
 import { type MadeUpMachine, madeUpMachine } from './machine/machine'
 import { memoryChannel } from './machine/memory-channel'
@@ -50,6 +51,8 @@ export interface PracticeNative extends Pick<Choosers, 'picks' | 'saved'> {
   /** The connector of a server. */
   host(profile: string): PracticeHost
   phone: PhoneMemory
+  /** The browser allows them, and shows none. */
+  notifications: Notification[]
   /** Files from outside the page that wait for a destination. */
   sharedFiles: PendingFiles | null
   /** Those of the options. They may be changed at any time, for the operations that the page has got. */
@@ -168,6 +171,7 @@ export function practiceNative(host: PracticeHost, options: NativeOptions = {}):
       return connector
     },
     phone,
+    notifications: [],
     get sharedFiles() {
       return phone.get('shared-files', null)
     },
@@ -209,6 +213,7 @@ export function practiceNative(host: PracticeHost, options: NativeOptions = {}):
     attach(window) {
       const page = window as PageWindow
       choosers.attach(page)
+      noteNotifications(page, native.notifications)
       if (desktop) page.VantleDesktop = {}
       const link = new Link(page, memoryChannel(core, page))
       const operations = desktopOperations(link)

@@ -1,16 +1,38 @@
 import { about } from './about'
 import { invalid, oneOf, segment, text } from './arguments'
 import { Connectors, readJson } from './connectors'
+import { diagnosis } from './diagnosis'
 import { Failure, failureDetails } from './failure'
 import type { App, Family, Ground, Page } from './family'
+import { files } from './files'
+import { forwards } from './forwards'
+import { keys } from './keys'
 import { Logins } from './logins'
+import { notices } from './notices'
 import type { Bytes, Platform } from './platform'
+import { probes } from './probes'
 import { profiles } from './profiles'
 import { requests } from './requests'
 import { type Server, ServerStore } from './server-store'
+import { setup } from './setup'
+import { terminals } from './terminals'
+import { tmux } from './tmux'
 import type { Beginning, Blocked, Copy, DownloadSource, Outcome, ToCore, UploadTarget } from './wire'
 
-const allFamilies = [about, profiles, requests]
+const allFamilies = [
+  about,
+  diagnosis,
+  files,
+  forwards,
+  keys,
+  notices,
+  probes,
+  profiles,
+  requests,
+  setup,
+  terminals,
+  tmux,
+]
 
 /** The logic of the native part. It knows neither Node nor a page. */
 export interface Core {

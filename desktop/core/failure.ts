@@ -29,6 +29,8 @@ const lineTexts = {
 
 export type LineCode = keyof typeof lineTexts
 
+export const isLineCode = (code: string): code is LineCode => Object.hasOwn(lineTexts, code)
+
 /** The way to a server is not open. */
 export function lineFailure(code: LineCode): Failure {
   return new Failure(lineTexts[code], code)

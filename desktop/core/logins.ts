@@ -1,5 +1,5 @@
 import type { HostKeyPrompt } from '../../src/shell/bridge'
-import { Failure } from './failure'
+import { Failure, failureDetails } from './failure'
 import type { Machine, Platform } from './platform'
 import { type Server, type ServerStore, sameLogin } from './server-store'
 
@@ -18,6 +18,14 @@ export function promptOf(error: unknown): HostKeyPrompt {
   if (error instanceof UntrustedHost) return error.prompt
   throw error
 }
+
+/** Trying again would not help, and a server bans who does. */
+export function needsUser(error: unknown): boolean {
+  return ['ssh-auth', 'host-key', 'credentials', 'UnknownProfile'].includes(failureDetails(error).exception)
+}
+
+/** From 1 s up to 30 s. */
+export const retryDelay = (tries: number) => Math.min(30_000, 1_000 * 2 ** tries)
 
 /** One SSH login for each server, shared, and made again when it is needed. */
 export class Logins {

@@ -138,8 +138,7 @@ export class ServerStore {
 
   /** Whether rows about this profile are worth storing. */
   lasts(id: string): boolean {
-    const server = this.find(id)
-    return server !== undefined && !server.practice
+    return !this.find(id)?.practice
   }
 
   seal({ practice }: Server, secret: string): string {

@@ -16,7 +16,7 @@ export interface Channel {
     form: FormData,
     progress: (sent: number, total: number) => void,
   ): Promise<Outcome>
-  /** Fails with a `Failure`; so does the stream, where the file is cut short. */
+  /** Fails with a `Failure`. Where the file is cut short, the stream fails. */
   download(source: DownloadSource): Promise<ReadableStream<Uint8Array>>
 }
 

@@ -1,6 +1,8 @@
 import type { Getters } from '../../src/shell/bridge'
 import type { Link } from './link'
+import { notifications } from './notifications'
 import { extended, type Operations, type PageFamily } from './operations'
+import { terminalOutput } from './terminal-output'
 import { transfers } from './transfers'
 
 const browser: PageFamily = ({ page }) => ({
@@ -11,7 +13,7 @@ const browser: PageFamily = ({ page }) => ({
   },
 })
 
-const families = [browser, transfers]
+const families = [browser, notifications, terminalOutput, transfers]
 
 /** What the page half asks of the core for itself. */
 const inner = ['importKey', 'followOutput', 'outputAfter', 'focusChanged']

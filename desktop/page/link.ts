@@ -15,6 +15,8 @@ export class Link {
   readonly offers: Omit<Beginning, 'copy'>
   /** The server that was active when the page began. Another window may have activated another since. */
   readonly profile: string
+  /** The line to the core is gone, for now. */
+  lost = false
   #copy: Copy
   #waiting = new Map<string, (outcome: Outcome) => void>()
   #listeners: ((message: ToPage) => void)[] = []
@@ -29,10 +31,12 @@ export class Link {
     this.#copy = copy
     channel.open({
       opened: () => {
+        this.lost = false
         for (const opened of this.#openers) opened()
       },
       message: message => this.#receive(message),
       lost: () => {
+        this.lost = true
         // Each may have been carried out or not, so none is sent again.
         const error = { exception: 'BridgeTimeout', message: '与本机服务的连接中断，操作结果待确认' }
         for (const settle of this.#waiting.values()) settle({ error })

@@ -1,8 +1,10 @@
 import { lineFailure } from '../../desktop/core/failure'
 import type { Listener, Machine } from '../../desktop/core/platform'
 import type { Connector, ConnectorOptions } from '../connector/connector'
+import { furnishedDisk } from '../connector/disk/contents'
+import type { Disk } from '../connector/disk/disk'
+import { diskFiles } from './disk-files'
 import { answerHttp } from './http'
-import { memoryFiles } from './memory-files'
 import { addressOf, madeUpFingerprint, type ServerSeed } from './seed'
 import { madeUpTerminal, type Terminal } from './shell'
 
@@ -19,6 +21,8 @@ export interface MadeUpMachine<Host extends Connector = Connector> {
   /** Public keys that may log in. */
   authorized: Set<string>
   terminal: Terminal
+  /** The same that its connector shows. */
+  readonly disk: Disk
   files: Machine['files']
   /** Takes a port of this computer for a forward. */
   listen(port: number): Promise<Listener>
@@ -35,6 +39,7 @@ export function madeUpMachine<Host extends Connector>(
   connector = seed.connector === null ? null : start(seed.connector ?? {}),
 ): MadeUpMachine<Host> {
   const logins = new Set<Machine>()
+  let bareDisk: Disk | undefined
   const machine: MadeUpMachine<Host> = {
     seed,
     address: addressOf(seed),
@@ -44,7 +49,10 @@ export function madeUpMachine<Host extends Connector>(
     startConnector: (options = { sessions: [] }) => (machine.connector = start(options)),
     authorized: new Set(),
     terminal: madeUpTerminal(seed),
-    files: memoryFiles('/home/deploy'),
+    get disk() {
+      return machine.connector?.world.disk ?? (bareDisk ??= furnishedDisk(Date.now))
+    },
+    files: diskFiles(() => machine.disk),
     listen: async port => ({ port: port || ++lastPort, close() {} }),
     cut() {
       for (const login of logins) login.close()

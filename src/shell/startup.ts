@@ -151,7 +151,8 @@ function navigationFailed(error: unknown): void {
 let openings = 0
 
 /** Shows a conversation, also one that the lists don't have yet. The latest one wins. */
-export async function openSession(id: string): Promise<void> {
+export async function openSession(id: string, profile = activeServerProfile): Promise<void> {
+  if (profile !== activeServerProfile) return hooks.activateServer?.(profile, 'chat', id)
   if (isGroup(id)) {
     await hooks.showAgentGroup?.(id.slice('group-'.length))
     return

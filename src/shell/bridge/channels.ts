@@ -23,6 +23,8 @@ export interface SshChannelInfo {
   number?: number
   /** Missing means "connected". */
   state?: ChannelState
+  /** Why it is disconnected. */
+  error?: string
   /** The conversation whose CLI it shows. */
   sessionId?: string
   tmuxTarget?: string

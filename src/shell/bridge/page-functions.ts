@@ -4,8 +4,8 @@ export interface PageFunctions {
   /** A large answer, in pieces of its JSON text. */
   nativeReplyChunk(id: string, chunk: string, last: boolean): void
 
-  /** After a tap on a notification. */
-  openSession(id: string): unknown
+  /** After a tap on a notification. Without a profile the session is one of the page's own server. */
+  openSession(id: string, profile?: string): unknown
   setAppForeground(visible: boolean): void
   /** Says whether the page had something to go back from. */
   handleBack(): boolean

@@ -1,0 +1,53 @@
+import type { SshChannelInfo } from '../../src/shell/bridge'
+import { Output } from '../core/output'
+import type { PageFamily } from './operations'
+
+/** The page's copy of each terminal's output, so that a read never has to wait. */
+export const terminalOutput: PageFamily = link => {
+  const followed = new Map<string, { output: Output; read: number }>()
+  const channels = () => link.getters.sshSessions as SshChannelInfo[]
+
+  function follow(channel: string, output = new Output()) {
+    const copy = { output, read: 0 }
+    followed.set(channel, copy)
+    link.command('followOutput', channel, output.count)
+    return copy
+  }
+
+  function unread(copy: { output: Output; read: number }): string {
+    const { modes = '', text } = copy.output.after(copy.read)
+    copy.read = copy.output.count
+    return modes + text
+  }
+
+  link.listen(message => {
+    if ('output' in message) followed.get(message.channel)?.output.take(message.output)
+    if (!('copy' in message)) return
+    for (const channel of followed.keys())
+      if (!channels().some(({ id }) => id === channel)) followed.delete(channel)
+  })
+  link.whenOpened(() => {
+    for (const [channel, { output }] of followed) link.command('followOutput', channel, output.count)
+  })
+
+  return {
+    direct: {
+      // Rare: a page asks for it once for each terminal that it finds at its start.
+      sshSnapshot(channel) {
+        const output = followed.get(channel)?.output ?? new Output()
+        output.take(link.block('outputAfter', channel, output.count))
+        return JSON.stringify({ data: unread(follow(channel, output)) })
+      },
+
+      sshRead(channel) {
+        const info = channels().find(({ id }) => id === channel)
+        if (!info) return JSON.stringify({ state: 'disconnected' })
+        const data = unread(followed.get(channel) ?? follow(channel))
+        // Without the process nothing that is typed arrives.
+        return JSON.stringify(
+          link.lost ? { data, state: 'reconnecting' } : { data, state: info.state, error: info.error },
+        )
+      },
+    },
+  }
+}

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
@@ -12,6 +13,10 @@ export interface NeededProgram {
 /** What the tests need besides Node. `npm test` installs what is missing, where it may. */
 export const neededPrograms: Record<string, NeededProgram> = {
   Chromium: { find: findChromium, packages: ['chromium', 'fonts-noto-cjk'] },
+  dash: { find: () => findProgram('dash'), packages: ['dash'] },
+  Git: { find: () => findProgram('git'), packages: ['git'] },
+  'Python 3.10 with venv': { find: findPython, packages: ['python3', 'python3-venv'] },
+  'ssh-keygen': { find: () => findProgram('ssh-keygen'), packages: ['openssh-client'] },
 }
 
 /** The path of the first of these programs that is there. Servers lie outside a user's `PATH`. */
@@ -23,4 +28,10 @@ export function findProgram(...names: string[]): string | undefined {
 export function findChromium(): string | undefined {
   const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome']
   return process.env.CHROMIUM || findProgram(...names)
+}
+
+/** The interpreter itself: `python3` may be a version manager's script, which needs its own `PATH`. */
+export function findPython(): string | undefined {
+  const check = 'import ensurepip, sys; assert sys.version_info >= (3, 10); print(sys.executable)'
+  return spawnSync('python3', ['-c', check], { encoding: 'utf8' }).stdout?.trim() || undefined
 }

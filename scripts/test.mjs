@@ -8,6 +8,7 @@ const steps = [
   'npx --no-install biome check',
   'npx --no-install vite build --logLevel warn',
   'npx --no-install vitest run',
+  'python3 -B src/servers/provisioning/run_tests.py',
 ]
 
 /** Debian's packages, where we may install them. */

@@ -1,0 +1,347 @@
+import { execFileSync } from 'node:child_process'
+import { lstatSync, readdirSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { strToU8, zipSync } from 'fflate'
+import { expect, onTestFinished, test } from 'vitest'
+import { findPython } from '../../scripts/programs'
+import { type Exec, readConnectorPackage, runHostSetup } from './host-setup'
+import { scratchHost } from './scratch-host'
+
+async function connector(token: string): Promise<number> {
+  const server = createServer((request, response) => {
+    const allowed = request.url === '/health' || request.headers.authorization === `Bearer ${token}`
+    response.writeHead(allowed ? 200 : 401).end(JSON.stringify({ ok: true, version: '1.4.0' }))
+  })
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void server.close())
+  return (server.address() as AddressInfo).port
+}
+
+const tokenFile = '.local/share/vantle-agent/data/access-token'
+
+test('detect finds the tools where the login shell would, and its logs are short and hold no token', async () => {
+  const host = scratchHost()
+  host.write(tokenFile, 'very-secret\n')
+  host.standIn('login', `echo 'Last login: today'; echo PATH=${host.folder}/nvm`)
+  host.standIn('node', 'echo v22.1.0', join(host.folder, 'nvm'))
+  host.standIn('codex', 'echo codex-cli 0.30.1 very-secret', join(host.home, '.local/bin'))
+  host.standIn('claude', `cat '${host.write('long', '长'.repeat(50_000))}'; echo last words; exit 1`)
+  host.standIn('tmux', 'cat; echo tmux 3.4')
+
+  const report = await host.setup('detect', { _agentPort: await connector('very-secret') })
+
+  expect(report).toMatchObject({
+    ok: true,
+    tools: {
+      python: { installed: true },
+      node: { installed: true, version: '22.1.0' },
+      codex: { version: '0.30.1' },
+      tmux: { version: '3.4' },
+      claude: { installed: true, version: '版本检测失败' },
+      docker: { installed: false, daemon: false, access: 'unavailable' },
+    },
+    service: { installed: true, online: true, version: '1.4.0' },
+  })
+  const long = report.logs!.find(log => log.exitCode === 1)!.output
+  expect(Buffer.byteLength(long)).toBeLessThanOrEqual(64 * 1024)
+  expect(long).toMatch(/last words$/)
+  expect(JSON.stringify(report)).not.toContain('very-secret')
+})
+
+test.runIf(process.platform === 'linux')('performance is read from /proc', async () => {
+  const { performance } = await scratchHost().setup('performance')
+  const { cpuPercent, memory, disks, loadAverage } = performance!
+  expect(cpuPercent ?? 0).toBeLessThanOrEqual(100)
+  expect(memory.usedBytes).toBeGreaterThan(0)
+  expect(memory.usedBytes).toBeLessThan(memory.totalBytes)
+  expect(disks.map(disk => disk.path)).toContain('/')
+  expect(loadAverage).toHaveLength(3)
+})
+
+test('a host without Python says so, and can be given one', async () => {
+  const host = scratchHost(['uname', 'id'])
+  expect(await host.setup('detect')).toMatchObject({
+    ok: true,
+    system: { name: execFileSync('uname', { encoding: 'utf8' }).trim() },
+    tools: { python: { installed: false } },
+  })
+  expect(await host.setup('docker')).toMatchObject({ needsPython: true })
+  expect((await host.setup('performance')).error).toContain('请先安装')
+
+  host.standIn('dnf', 'echo Mirror is down >&2; exit 1')
+  expect(await host.setup('install', { tool: 'python' })).toMatchObject({
+    ok: false,
+    error: 'Python 安装失败：Mirror is down',
+  })
+  const python = host.standIn('python3', `echo '{"ok": true, "message": "verified"}'`, host.folder)
+  host.standIn('dnf', `echo Complete; ln -s ${python} ${host.bin}`)
+  expect(await host.setup('install', { tool: 'python' })).toMatchObject({ ok: true, message: 'verified' })
+})
+
+test('an install counts only when the tool answers afterwards', async () => {
+  const host = scratchHost()
+  const install = (tool: string) => host.setup('install', { tool })
+  expect((await install('tmux')).error).toContain('未找到支持的软件包管理器')
+  host.standIn('apt-get')
+  expect((await install('tmux')).error).toBe('安装后版本验证失败')
+  expect((await install('cc-switch')).error).toBe('CC Switch 请手动安装后重新检测')
+  expect((await install('tmux; reboot')).error).toBe('安装组件无效')
+  expect(host.calls()).toEqual(['apt-get update', 'apt-get install -y tmux'])
+
+  const codex = host.standIn('codex', 'echo 0.30.1', host.folder)
+  const npm = host.standIn('npm', `ln -s ${codex} ${host.bin}`, host.folder)
+  host.standIn(
+    'apt-get',
+    `[ $1 = update ] || ln -s ${npm} ${host.standIn('node', '', host.folder)} ${host.bin}`,
+  )
+  expect(await install('codex')).toMatchObject({ ok: true, version: '0.30.1' })
+  expect(await install('codex')).toMatchObject({ ok: true, reused: true })
+  expect(host.calls(/install/)).toEqual([
+    'apt-get install -y nodejs npm',
+    `npm install --global --prefix ${host.home}/.local @openai/codex`,
+  ])
+})
+
+test('Codex gets its three keys, and the rest of its file stays as it is', async () => {
+  const host = scratchHost()
+  const rest = [
+    'notes = """',
+    'model = "in a text"',
+    '[not.a.table]"""',
+    'matrix = [',
+    '  ["]"], # it\'s a row',
+    ']',
+    '[profiles.fast]',
+    'model = "mini"',
+  ].join('\r\n')
+  const real = host.write('dotfiles/codex.toml', `# mine\r\n"model" = 'old' # why\r\n${rest}`, 0o640)
+  host.write('.codex/other', '')
+  symlinkSync(real, join(host.home, '.codex/config.toml'))
+  const save = (model: string, effort = 'high') =>
+    host.setup('configure-codex', { model, effort, permission: 'read-only' })
+
+  const model = '新"\\模型'
+  const { codex } = await save(model)
+  expect(codex).toEqual({ model, model_reasoning_effort: 'high', sandbox_mode: 'read-only' })
+  const ours = 'model_reasoning_effort = "high"\r\nsandbox_mode = "read-only"\r\n'
+  expect(host.read('dotfiles/codex.toml')).toBe(`${ours}# mine\r\nmodel = "新\\"\\\\模型"\r\n${rest}`)
+  expect(lstatSync(join(host.home, '.codex/config.toml')).isSymbolicLink()).toBe(true)
+  expect(statSync(real).mode & 0o777).toBe(0o640)
+
+  await save('')
+  expect((await save('a\nb = 1')).error).toBe('模型名称无效')
+  expect((await save('a', 'most')).error).toBe('推理强度无效')
+  expect(host.read('dotfiles/codex.toml')).toBe(`${ours}# mine\r\n${rest}`)
+
+  host.write('dotfiles/codex.toml', 'open = [\n')
+  expect((await save('a')).error).toContain('未做任何更改')
+})
+
+test('tmux gets one block, and a running tmux the same lines', async () => {
+  const host = scratchHost()
+  host.write('.tmux.conf', 'set -g base-index 1')
+  const options = { history: 5000, mouse: true, status: false, prefix: 'C-a' }
+  await host.setup('configure-tmux', { ...options, history: 9000 })
+  host.standIn('tmux')
+  expect((await host.setup('configure-tmux', options)).ok).toBe(true)
+  for (const bad of [{ history: 999 }, { history: '5000; run x' }, { prefix: 'C-c' }, { mouse: 'on' }]) {
+    expect((await host.setup('configure-tmux', { ...options, ...bad })).ok).toBe(false)
+  }
+
+  const lines = ['history-limit 5000', 'mouse on', 'status off', 'prefix C-a'].map(line => `set -g ${line}`)
+  lines.push('bind C-a send-prefix')
+  expect(host.read('.tmux.conf')).toBe(
+    ['set -g base-index 1', '# >>> Vantle Agent >>>', ...lines, '# <<< Vantle Agent <<<', ''].join('\n'),
+  )
+  expect(host.calls(/ set /)).toEqual([`tmux ${lines.join(' ; ')}`])
+})
+
+test('GitHub: an identity, one key for good, a block that leaves other hosts alone, and a test', async () => {
+  const host = scratchHost(['python3', 'git', 'ssh-keygen'])
+  host.standIn('ssh', 'echo "git@github.com: Permission denied (publickey)." >&2; exit 255')
+  const config = host.write('.ssh/config', 'Port 2222\n', 0o600)
+
+  const identity = { name: '--unset 李明', email: 'li@example.com' }
+  expect((await host.setup('github-identity', identity)).github).toMatchObject(identity)
+  expect((await host.setup('github-identity', { ...identity, name: 'a\n[core]' })).ok).toBe(false)
+  expect((await host.setup('github-apply', { port: 22 })).error).toBe('请先生成 GitHub 专用密钥')
+
+  const { publicKey, fingerprint, keyPath } = (await host.setup('github-keygen')).github!
+  expect(execFileSync('ssh-keygen', ['-lf', keyPath], { encoding: 'utf8' })).toContain(` ${fingerprint} `)
+  rmSync(`${keyPath}.pub`)
+  expect((await host.setup('github-keygen')).github?.publicKey).toBe(publicKey)
+
+  await host.setup('github-apply', { port: 22 })
+  expect((await host.setup('github-apply', { port: 443 })).github).toMatchObject({
+    configured: true,
+    port: 443,
+  })
+  const resolved = (name: string) => execFileSync('ssh', ['-TG', '-F', config, name], { encoding: 'utf8' })
+  expect(resolved('github.com')).toMatch(
+    /^hostname ssh.github.com\nport 443$.*^stricthostkeychecking true$/ms,
+  )
+  expect(resolved('other.example')).toMatch(/^hostname other.example\nport 2222$/m)
+
+  expect(await host.setup('github-test', { port: 22 })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('添加到 GitHub'),
+    github: { connection: { ok: false, port: 22 } },
+  })
+  const greeting = `echo "Hi liming! You've successfully authenticated" >&2`
+  host.standIn('ssh', `case "$*" in *Port=443*) ${greeting};; *) echo Connection timed out;; esac; exit 1`)
+  expect((await host.setup('github-test', { port: 22 })).ok).toBe(true)
+  const { github } = await host.setup('github-status')
+  expect(github?.connection).toMatchObject({ ok: true, account: 'liming', port: 443 })
+})
+
+function dockerHost() {
+  const host = scratchHost()
+  const file = host.write('shop/compose.yaml', 'services:\r\n  web: {}\r\n')
+  const row = ['c0ffee', 'shop-web-1', 'nginx', 'running', 'Up 2 hours', '', 'shop', 'web', '/srv/shop']
+  const script = `case "$*" in
+    --version | info*) echo 27.3.1;;
+    ps*) echo '${row.join('\t')}';;
+    'compose ls'*) echo '${JSON.stringify([{ Name: 'shop', Status: 'running(1)', ConfigFiles: file }])}';;
+    *--services) echo web; echo db;;
+  esac`
+  host.standIn('docker', script)
+  return { host, file, script, docker: (body: object) => host.setup('docker', body) }
+}
+
+test('Docker does only known things to what it has listed itself', async () => {
+  const { host, file, docker } = dockerHost()
+  host.standIn('service')
+  host.standIn('systemctl')
+  const project = { operation: 'project', project: 'shop', target: 'shop', service: '' }
+  expect((await docker({})).docker).toMatchObject({
+    status: { installed: true, daemon: true, version: '27.3.1' },
+    containers: [{ ID: 'c0ffee', Names: 'shop-web-1', State: 'running', Ports: '' }],
+    projects: [{ Name: 'shop' }],
+  })
+
+  const refused = [
+    { operation: 'container', target: 'c0ffee', verb: 'rm' },
+    { operation: 'container', target: '--help', verb: 'stop' },
+    { operation: 'daemon', target: 'docker', verb: 'disable' },
+    { ...project, project: 'other', verb: 'stop' },
+    { ...project, service: '--volumes', verb: 'stop' },
+    { ...project, service: 'web', verb: 'down' },
+    { operation: 'prune' },
+  ]
+  for (const body of refused) expect((await docker(body)).ok, JSON.stringify(body)).toBe(false)
+  await docker({ operation: 'container', target: 'c0ffee', verb: 'restart' })
+  const { composeDetail } = await docker({ ...project, service: 'db', verb: 'up' })
+  await docker({ ...project, verb: 'down' })
+
+  expect(composeDetail).toMatchObject({
+    files: [file],
+    services: ['db', 'web'],
+    containers: [{ Service: 'web' }],
+  })
+  expect(host.calls(/^(?!docker (--version|info|ps|compose (ls|version)|.*--services))./)).toEqual([
+    'docker restart c0ffee',
+    `docker compose --project-name shop --project-directory /srv/shop --file ${file} up --detach -- db`,
+    'docker compose --project-name shop down',
+  ])
+})
+
+test('a Compose file is saved only over the text that was read, and no other file is reached', async () => {
+  const { host, file, docker } = dockerHost()
+  const other = host.write('shop/.env', 'SECRET=1')
+  const read = (path: string) => docker({ operation: 'read', project: 'shop', path })
+  const document = (await read(file)).composeDocument!
+  const save = (path: string, content: string) =>
+    docker({ operation: 'save', project: 'shop', path, revision: document.revision, content })
+
+  expect(document.content).toBe('services:\r\n  web: {}\r\n')
+  expect((await read(other)).ok).toBe(false)
+  expect((await save(other, '')).ok).toBe(false)
+  expect((await save(file, '# 新\r\n')).composeDocument?.content).toBe('# 新\r\n')
+  expect((await save(file, 'stale')).error).toContain('已在服务器上被修改')
+  expect(host.read('shop/compose.yaml')).toBe('# 新\r\n')
+  expect(readdirSync(join(host.home, 'shop')).sort()).toEqual(['.env', 'compose.yaml'])
+})
+
+test('what Docker lacks is installed, and a Compose that does not come is no success', async () => {
+  const { host, script, docker } = dockerHost()
+  rmSync(join(host.bin, 'docker'))
+  expect((await docker({})).docker).toMatchObject({ canInstall: false, status: { installed: false } })
+
+  const plugin = join(host.folder, 'plugin')
+  const waiting = host.standIn(
+    'docker',
+    `[ $1 != compose ] || [ -e ${plugin} ] || exit 1\n${script}`,
+    host.folder,
+  )
+  host.standIn('service')
+  host.standIn('systemctl')
+  host.standIn('apk', `[ $2 = docker ] && ln -s ${waiting} ${host.bin}`)
+  expect((await docker({ operation: 'install' })).error).toContain('没有 Docker Compose v2')
+  expect((await docker({})).docker).toMatchObject({ canInstall: true, composeError: '未安装 Docker Compose' })
+
+  host.standIn('apk', `[ $2 = docker-cli-compose ] && echo >${plugin}`)
+  const { requirements } = (await docker({ operation: 'install' })).docker!
+  expect(requirements.map(row => row.ready)).toEqual([true, true, true])
+})
+
+test('a deploy reuses a connector that takes its token, and pretends nothing else', async () => {
+  const host = scratchHost()
+  const _agentPort = await connector('the-token')
+  const deploy = (update: boolean) => host.setup('deploy', { update, _agentPort, _bundle: {} })
+  const refusal = { ok: false, error: expect.stringContaining('未做任何更改') }
+
+  expect(await deploy(false)).toMatchObject(refusal)
+  expect(readdirSync(host.home)).toEqual([])
+  host.write(tokenFile, 'another\n')
+  expect(await deploy(false)).toMatchObject(refusal)
+  host.write(tokenFile, 'the-token\n')
+  expect(await deploy(true)).toMatchObject(refusal)
+  expect(await deploy(false)).toMatchObject({
+    ok: true,
+    version: '1.4.0',
+    port: _agentPort,
+    token: 'the-token',
+  })
+})
+
+test('a Windows host gets its module, and the package only if there is one', async () => {
+  const host = scratchHost([])
+  symlinkSync(findPython()!, join(host.bin, 'python'))
+  const path = join(host.folder, 'connector.zip')
+  const files = { 'server/api.py': strToU8(''), 'requirements.lock': strToU8('') }
+  writeFileSync(path, zipSync(files))
+  expect(() => readConnectorPackage(path)).toThrow('不是连接服务安装包')
+  writeFileSync(path, zipSync({ ...files, VERSION: strToU8('1.5.0\n') }))
+  const connector = readConnectorPackage(path)
+  const windows = { exec: host.exec, windows: true }
+
+  const without = await runHostSetup(windows, 'deploy', { update: true, _bundle: connector }, () => {})
+  expect(without.error).toContain('未做任何更改')
+  const withPackage = await runHostSetup({ ...windows, connector }, 'deploy', { update: true }, () => {})
+  expect([connector.version, withPackage.error]).toEqual([
+    '1.5.0',
+    '请先安装并登录 Codex CLI 或 Claude Code CLI',
+  ])
+})
+
+test('progress is heard as it comes, and a script that ends halfway is neither success nor a leak', async () => {
+  const heard: number[] = []
+  const pieces = [
+    '@@vantle {"started":true}\r\n@@vantle {"progress":{"perc',
+    'ent":25}}\r\n',
+    '@@vantle {"reply":{"token":"secret',
+  ]
+  const exec: Exec = async (_command, _input, onOutput) => {
+    for (const piece of pieces) onOutput?.(piece)
+    expect(heard).toEqual([25])
+    return { code: 137, stdout: pieces.join(''), stderr: 'Killed' }
+  }
+  const reply = await runHostSetup({ exec, windows: true }, 'deploy', {}, percent => heard.push(percent))
+  expect(reply).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('结果未知'),
+    logs: [{ output: 'Killed' }],
+  })
+})

@@ -1,0 +1,90 @@
+# Docker Compose projects, and their files.
+
+import hashlib
+import json
+from pathlib import Path
+
+COMPOSE_FILE_LIMIT = 1024 * 1024
+
+
+def compose_manage(docker, operation, body):
+    project = next((row for row in compose_projects(docker) if row['Name'] == body.get('project')), None)
+    require(project, '编排不存在，请刷新 Docker 状态')
+    if operation == 'project-detail':
+        return {'ok': True, 'composeDetail': compose_detail(docker, project)}
+    if operation == 'project':
+        return drive_project(docker, project, body)
+
+    require(body.get('path') in compose_files(project), '只能编辑此编排自己的 Compose 文件')
+    document = compose_document(body['path'])
+    if operation == 'read':
+        return {'ok': True, 'composeDocument': document}
+    content = body.get('content')
+    require(isinstance(content, str), 'Compose 文件内容无效')
+    require(len(content.encode('utf-8')) <= COMPOSE_FILE_LIMIT, 'Compose 文件不能超过 1 MB')
+    require(body.get('revision') == document['revision'], '文件已在服务器上被修改，未保存；请复制草稿后重新打开')
+    atomic_write(body['path'], content)
+    note(f'已写入 {body["path"]}')
+    return {'ok': True, 'message': '已保存，重新部署后生效', 'composeDocument': compose_document(body['path'])}
+
+
+def drive_project(docker, project, body):
+    service = body.get('service')
+    verb = checked_verb(body, 'up', 'stop', 'restart', *([] if service else ['down']))
+    require(not service or service in compose_detail(docker, project)['services'], '此编排没有这个服务')
+    if verb == 'up':
+        words = compose_words(project, project_containers(docker, project)) + ['up', '--detach']
+    else:
+        # By name alone, so that a project whose file is broken or gone can still be stopped.
+        words = ['compose', '--project-name', project['Name'], verb]
+    docker.run(words + (['--', service] if service else []), 900)
+    reply = {'ok': True, 'docker': docker.report()}
+    if verb != 'down':
+        reply['composeDetail'] = compose_detail(docker, project)
+    return reply
+
+
+def compose_projects(docker):
+    try:
+        rows = json.loads(docker.run(['compose', 'ls', '--all', '--format', 'json'])) or []
+    except ValueError:
+        raise SetupError('无法读取 Compose 编排列表，请查看执行日志')
+    return [{field: row.get(field, '') for field in ('Name', 'Status', 'ConfigFiles')} for row in rows]
+
+
+def compose_detail(docker, project):
+    containers = project_containers(docker, project)
+    # A file with a mistake names no services. The detail opens all the same: it is the way to the editor.
+    declared = attempt(docker.command + compose_words(project, containers) + ['config', '--services'], 30)
+    services = declared.output.split() if declared.code == 0 else []
+    return {
+        'name': project['Name'],
+        'files': compose_files(project),
+        'services': sorted(set(services + [row['Service'] for row in containers])),
+        'containers': containers,
+    }
+
+
+def compose_document(path):
+    require(Path(path).is_file(), 'Compose 文件已不存在')
+    require(Path(path).stat().st_size <= COMPOSE_FILE_LIMIT, 'Compose 文件不能超过 1 MB')
+    content = read_text(Path(path))
+    return {'path': path, 'content': content, 'revision': hashlib.sha256(content.encode('utf-8')).hexdigest()}
+
+
+def compose_words(project, containers):
+    """Names a project as it was started: its relative paths and its .env depend on the folder."""
+    words = ['compose', '--project-name', project['Name']]
+    if containers and containers[0]['Folder']:
+        words += ['--project-directory', containers[0]['Folder']]
+    for path in compose_files(project):
+        words += ['--file', path]
+    return words
+
+
+def compose_files(project):
+    return [path for path in project['ConfigFiles'].split(',') if path]
+
+
+def project_containers(docker, project):
+    return [row for row in docker.containers() if row['Project'] == project['Name']]

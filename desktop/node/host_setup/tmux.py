@@ -1,0 +1,21 @@
+# "configure-tmux": a marked block at the end of .tmux.conf, where it has the last word.
+
+
+def configure_tmux(body):
+    history, prefix = body.get('history'), body.get('prefix')
+    require(type(history) is int and 1000 <= history <= 200000, '历史行数应在 1000 到 200000 之间')
+    require(prefix in ('C-b', 'C-a'), 'tmux 前缀无效')
+    require(all(isinstance(body.get(switch), bool) for switch in ('mouse', 'status')), 'tmux 参数无效')
+    lines = [
+        f'set -g history-limit {history}',
+        f'set -g mouse {"on" if body["mouse"] else "off"}',
+        f'set -g status {"on" if body["status"] else "off"}',
+        f'set -g prefix {prefix}',
+        f'bind {prefix} send-prefix',
+    ]
+    write_block(HOME / '.tmux.conf', lines)
+    note(f'已写入 {HOME / ".tmux.conf"}')
+    # A tmux that runs reads no file again. It gets our lines alone: the user's may not bear repeating.
+    if execute(['tmux', 'has-session'], 15).code == 0:
+        run(['tmux'] + ' ; '.join(lines).split(), 15)
+    return {'ok': True}

@@ -3,6 +3,9 @@
 /** An element is not there, or not to be used, and the message says why. A wait goes on after it. */
 export class MissingElement extends Error {}
 
+/** What content slides under. */
+const bars = '.bottom-nav, .page-head, .dialog-actions'
+
 /** The first visible element of a selector, else the first one. */
 export function look(document: Document, selector: string): HTMLElement | null {
   const found = [...document.querySelectorAll<HTMLElement>(selector)]
@@ -22,6 +25,8 @@ export function touchable(document: Document, target: string | Element): { x: nu
   const hit = document.elementFromPoint(point.x, point.y)
   if (!hit) throw new MissingElement('it lies outside the screen')
   if (!element.contains(hit) && !hit.contains(element)) {
+    // A person would scroll it out from under a bar: the next try finds it there.
+    if (hit.closest(bars)) element.scrollIntoView({ block: 'center', behavior: 'instant' })
     throw new MissingElement(`it is covered by ${hit.outerHTML.slice(0, 200)}`)
   }
   return point

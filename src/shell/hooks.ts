@@ -141,6 +141,8 @@ export interface Hooks {
 
   // sharing/
   showSessionSharing(sid: string): void
+  /** What a guest gets in place of a session's settings. */
+  sharedSessionSettings(): void
 
   // groups/
   showAgentGroup(gid: string): Promise<void>

@@ -29,12 +29,15 @@ interface OutwardLink {
   id?: string
   /** A class by which styles and tests find it. */
   name?: string
+  /** For a caller that may open the address another way. */
+  click?(event: Event): void
 }
 
 /** A link that opens a new window, in the look of a button. Nothing, unless the address is a `webAddress`. */
-export function outwardLink(address: string | undefined, text: string, { id, name = '' }: OutwardLink = {}) {
+export function outwardLink(address: string | undefined, text: string, link: OutwardLink = {}) {
+  const { id, name = '', click } = link
   const url = webAddress(address)
   if (!url) return nothing
   return html`<a id=${id ?? nothing} class="command ${name}" href=${url.href} target="_blank"
-    rel="noopener noreferrer">${text}${icon('external-link')}</a>`
+    rel="noopener noreferrer" @click=${click}>${text}${icon('external-link')}</a>`
 }

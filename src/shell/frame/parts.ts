@@ -1,11 +1,13 @@
 import { html, nothing } from 'lit-html'
+import { ref } from 'lit-html/directives/ref.js'
 import type { IconName } from './icons'
 import { icon } from './icons'
 
 interface IconButton {
   icon: IconName
-  /** Also its accessible name. */
+  /** Also its accessible name, unless there is a `label`. */
   title: string
+  label?: string
   click(event: Event): void
   id?: string
   /** A class by which styles and tests find it. */
@@ -20,8 +22,8 @@ interface IconButton {
 
 export function iconButton(button: IconButton) {
   return html`<button id=${button.id ?? nothing} class=${buttonClasses('icon', button)} type="button"
-    title=${button.title} aria-label=${button.title} ?disabled=${button.disabled || button.spinning}
-    @click=${button.click}>${buttonIcon(button)}</button>`
+    title=${button.title} aria-label=${button.label ?? button.title}
+    ?disabled=${button.disabled || button.spinning} @click=${button.click}>${buttonIcon(button)}</button>`
 }
 
 interface CommandButton extends Omit<IconButton, 'icon' | 'title' | 'click'> {
@@ -36,7 +38,7 @@ interface CommandButton extends Omit<IconButton, 'icon' | 'title' | 'click'> {
 /** An action that needs words. */
 export function commandButton(button: CommandButton) {
   return html`<button id=${button.id ?? nothing} class=${buttonClasses('command', button)}
-    type=${button.click ? 'button' : 'submit'} title=${button.title ?? nothing}
+    type=${button.click ? 'button' : 'submit'} title=${button.title ?? nothing} aria-label=${button.label ?? nothing}
     ?disabled=${button.disabled || button.spinning} @click=${button.click}>${buttonIcon(button)}${button.text}</button>`
 }
 
@@ -54,15 +56,31 @@ export function loadMoreButton(button: Partial<CommandButton> & Required<Pick<Co
   return commandButton({ text: '加载更多', icon: 'chevrons-down', ...button, name: 'load-more' })
 }
 
-type Answer = Pick<IconButton, 'title' | 'click' | 'id' | 'name' | 'disabled'> & { icon?: IconName }
+type Answer = Pick<IconButton, 'title' | 'label' | 'click' | 'id' | 'name' | 'disabled'> & { icon?: IconName }
 
-/** Asks once more, in the place of a sheet's buttons. */
-export function inlineConfirm(question: unknown, cancel: Answer, confirm: Answer) {
-  return html`<div class="inline-confirm" role="alert">
+interface ConfirmLook {
+  /** The answers show their titles, below the question: for what a bare symbol can't tell. */
+  worded?: boolean
+  /** Nothing is destroyed, so nothing is red. */
+  harmless?: boolean
+}
+
+/** Asks once more, in the place of a sheet's buttons. Below the screen's edge it scrolls into view. */
+export function inlineConfirm(question: unknown, cancel: Answer, confirm: Answer, look: ConfirmLook = {}) {
+  const { worded, harmless } = look
+  const answer = (button: IconButton) =>
+    worded ? commandButton({ ...button, text: button.title, small: true }) : iconButton(button)
+  return html`<div class="inline-confirm ${worded ? 'worded' : ''} ${harmless ? 'harmless' : ''}" role="alert"
+    ${ref(reveal)}>
     <span>${question}</span>
-    ${iconButton({ icon: 'x', ...cancel })}
-    ${iconButton({ icon: 'trash-2', danger: true, primary: true, ...confirm })}
+    ${answer({ icon: 'x', ...cancel })}
+    ${answer({ icon: 'trash-2', danger: !harmless, primary: true, ...confirm })}
   </div>`
+}
+
+/** Called when the element is made, which is before it stands in the page. */
+function reveal(element?: Element): void {
+  queueMicrotask(() => element?.scrollIntoView({ block: 'nearest' }))
 }
 
 /** A symbol, a sentence, at most one button. */

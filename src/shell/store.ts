@@ -146,6 +146,11 @@ export function isRunning(status?: string): boolean {
   return status === 'running' || status === 'approval'
 }
 
+/** The time on the host's clock, which may differ from this device's, in ms. */
+export function hostNow(): number {
+  return Date.now() + store.serverClockOffset
+}
+
 /** Whether a session (else the open one) belongs to Claude Code. */
 export function isClaude(state: { agent?: AgentKind } | null = store.current): boolean {
   return state?.agent === 'claude'

@@ -29,10 +29,11 @@ export function emptyComposer(): void {
   storeDrafts() // what has been sent must not come back
 }
 
-/** Whether the composer holds something that a button must not replace. */
-export function hasDraft(): boolean {
+/** Whether the composer holds something that a button must not replace; `blanks` says whether those count. */
+export function hasDraft({ blanks = true } = {}): boolean {
+  const { value } = $<HTMLTextAreaElement>('input')
   const uploading = store.uploadStates.has(store.current?.id ?? '')
-  return Boolean($<HTMLTextAreaElement>('input').value || store.attachments.length || uploading)
+  return Boolean((blanks ? value : value.trim()) || store.attachments.length || uploading)
 }
 
 /** Fits the text field to its text, once both can be seen. */

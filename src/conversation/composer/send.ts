@@ -2,7 +2,7 @@ import { errorText } from '../../shell/errors'
 import { whileBusy } from '../../shell/frame/busy'
 import { $ } from '../../shell/frame/elements'
 import { toast } from '../../shell/frame/notices'
-import { isRunning, store } from '../../shell/store'
+import { hostNow, isRunning, store } from '../../shell/store'
 import { drawDelivery, localMessage, outbox, persistOutbox } from '../../shell/sync/outbox'
 import { flushOutbox } from '../../shell/sync/submit'
 import { messageId } from '../../shell/text'
@@ -72,7 +72,7 @@ function sendNew(session: SessionState, body: MessageBody): void {
   outbox(sid).set(entry.messageId, entry)
   if (!waits) {
     store.pendingTurnTimes.set(sid, {
-      start: Date.now() + store.serverClockOffset,
+      start: hostNow(),
       end: null,
       previousTurnId: store.turnTimes.get(sid)?.turnId,
       after: store.cursor,

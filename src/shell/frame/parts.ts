@@ -51,6 +51,11 @@ function buttonIcon({ icon: name, spinning }: Partial<IconButton>) {
   return name ? icon(name) : nothing
 }
 
+/** What has gone wrong in one part of a page, which keeps the text in its own state. */
+export function errorLine(message: string, id?: string) {
+  return html`<p id=${id ?? nothing} class="form-error" role="status" ?hidden=${!message}>${message}</p>`
+}
+
 /** Ends a list that has more. */
 export function loadMoreButton(button: Partial<CommandButton> & Required<Pick<CommandButton, 'click'>>) {
   return commandButton({ text: '加载更多', icon: 'chevrons-down', ...button, name: 'load-more' })

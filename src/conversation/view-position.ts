@@ -1,5 +1,6 @@
 import { $, update } from '../shell/frame/elements'
 import { store } from '../shell/store'
+import { holdElement } from '../shell/sync/reading-place'
 
 // Where the view stands in the conversation, and the way back to its end.
 
@@ -27,6 +28,26 @@ export function goToEnd(): void {
 export function fromEnd(view: Element = $('messages')): number {
   const { scrollHeight, scrollTop, clientHeight } = view
   return scrollHeight - scrollTop - clientHeight
+}
+
+/**
+ * Lets `draw` change a scrolling list of a page. A reader less than `margin` from its end stays at the end; for
+ * any other, the first row in view (a child with a `data-item`) stays where it is.
+ */
+export function keepReadersPlace(list: HTMLElement, margin: number, draw: () => void): void {
+  if (fromEnd(list) < margin) {
+    draw()
+    list.scrollTop = list.scrollHeight
+    return
+  }
+  const { top } = list.getBoundingClientRect()
+  const rows = [...list.querySelectorAll(':scope > [data-item]')]
+  const putBack = holdElement(
+    list,
+    rows.find(row => row.getBoundingClientRect().bottom > top),
+  )
+  draw()
+  putBack()
 }
 
 export function scrollToEnd(): void {

@@ -1,29 +1,94 @@
-import { html, render } from 'lit-html'
-import { iconButton } from '../../shell/frame/parts'
-import { fromEnd } from '../view-position'
+import './child-conversation.css'
+import { html, nothing } from 'lit-html'
+import { guard } from 'lit-html/directives/guard.js'
+import type { Page } from '../../shell/frame/dialog'
+import { icon } from '../../shell/frame/icons'
+import { failureBanner, iconButton } from '../../shell/frame/parts'
+import { fromEnd, keepReadersPlace } from '../view-position'
 
-/** Draws rows (a `repeat` over messages) into a read-only list, unless the reader has text selected in it. */
-export function renderChildConversation(list: HTMLElement, rows: unknown): void {
-  const selection = getSelection()
-  if (selection && !selection.isCollapsed && list.contains(selection.anchorNode)) return
-  render(rows, list)
+/** Another agent's conversation, as it stands. */
+export interface ChildView {
+  /** Stands above the list. */
+  head?: unknown
+  /** The messages, each an element with a `data-item`. */
+  rows: unknown
+  /** Which end of the list is being read. */
+  loading?: 'older' | 'newest'
+  hasOlder: boolean
+  /** New messages are being left out: the way to them is always offered. */
+  behind: boolean
+  error: string
 }
 
-/** The list must lie this far below the view before the button shows. */
+interface ChildReader {
+  view(): ChildView
+  /** The reader is at the top, there is more, and nothing is being read. */
+  older(): void
+  /** They want the newest messages. */
+  latest(): void
+  retry(): void
+}
+
+/** Distances from the list's ends, in px. */
+const nearTop = 60
+const nearEnd = 80
 const farFromEnd = 100
 
-/** Adds the button back to the list's end. Call what it returns on every scroll and after every draw. */
-export function childConversationScroll(list: HTMLElement, latest: () => void): () => void {
-  list.classList.add('conversation-feed')
-  const place = document.createElement('div')
-  place.className = 'child-scroll'
-  place.hidden = true
-  render(
-    html`${iconButton({ icon: 'arrow-down', title: '回到底部', name: 'child-scroll-down', click: latest })}`,
-    place,
-  )
-  list.after(place)
-  return () => {
-    place.hidden = fromEnd(list) < farFromEnd
+/**
+ * Fills a page with a conversation that can only be read, and gives the function that draws it again. A reader
+ * at its end stays there, any other keeps their place. The rows wait while text is selected in them.
+ */
+export function childConversation(page: Page, reader: ChildReader): (toEnd?: boolean) => void {
+  let shown = reader.view()
+  let far = false
+  /** A draw that waits for the end of a selection. */
+  let owed: { toEnd: boolean } | undefined
+
+  function paint(): void {
+    const { head = nothing, rows, loading, behind, error } = shown
+    page.draw(html`
+      ${head}
+      <div id="child-feed" class="conversation-feed scrolling" tabindex="0" @scroll=${() => look(true)}>
+        ${historyProgress(loading === 'older')}${guard([rows], () => rows)}${historyProgress(loading === 'newest')}
+      </div>
+      <div class="child-scroll" ?hidden=${!far && !behind}>
+        ${iconButton({ icon: 'arrow-down', title: '回到底部', name: 'child-scroll-down', click: reader.latest })}
+      </div>
+      ${error ? failureBanner(error, reader.retry) : nothing}`)
   }
+
+  /** After a failure only the reader asks for older messages: the page would never stop trying. */
+  function look(byReader: boolean): void {
+    if (far !== fromEnd(feed) > farFromEnd) {
+      far = !far
+      paint()
+    }
+    const mayAsk = shown.hasOlder && !shown.loading && !owed && (byReader || !shown.error)
+    if (mayAsk && feed.scrollTop < nearTop) reader.older()
+  }
+
+  function draw(toEnd = false): void {
+    if (page.signal.aborted) return
+    const selection = getSelection()
+    const selects = selection && !selection.isCollapsed && feed.contains(selection.anchorNode)
+    const wantsEnd = toEnd || owed?.toEnd === true
+    owed = selects ? { toEnd: wantsEnd } : undefined
+    shown = selects ? { ...reader.view(), rows: shown.rows } : reader.view()
+    keepReadersPlace(feed, selects ? 0 : wantsEnd ? Infinity : nearEnd, paint)
+    look(false)
+  }
+
+  paint()
+  const feed = page.part<HTMLElement>('child-feed')
+  document.addEventListener('selectionchange', () => owed && draw(), { signal: page.signal })
+  return draw
+}
+
+/** It takes no room, so that nothing moves when it comes and goes. */
+function historyProgress(loading: boolean) {
+  return html`<div class="child-progress">${
+    loading
+      ? html`<span role="status" aria-label="正在加载消息">${icon('loader-circle', 'spin')}</span>`
+      : nothing
+  }</div>`
 }

@@ -2,14 +2,19 @@ import { turnOutcome } from '../conversation/messages/message-list'
 import { openRequests } from '../conversation/requests/request-markup'
 import { $, update } from '../shell/frame/elements'
 import { provide } from '../shell/hooks'
-import { isRunning, store } from '../shell/store'
+import { hostNow, isRunning, store } from '../shell/store'
 import { orderedRecords } from '../shell/sync/records'
 import { elapsedDuration, statuses } from '../shell/text'
 import type { QueueStatus, SessionStatus } from '../shell/types'
+import { showWorkingAgents } from './pages'
 import { chatRunStatus, hasStopped } from './run-status'
+import { workingAgents } from './tasks/task-fold'
+import { workingAgentLabel } from './tasks/task-status'
+import { taskActivityState, unseen } from './tasks/task-tracker'
 
 export function initActivityLine(): void {
   provide({ renderActivity })
+  $('active-children').addEventListener('click', () => store.current && showWorkingAgents(store.current.id))
 }
 
 /** The line at the end of the conversation: what the agent is doing, and for how long. */
@@ -23,18 +28,41 @@ export function renderActivity(): void {
   const queued = hasRow('queued', 'sending', 'interrupting')
   const doubtful = hasRow('failed')
   const pending = store.pendingTurnTimes.has(sid)
+  const children = renderWorkingAgents()
   const shown =
-    busy || sending || queued || doubtful || pending || store.turnTimes.has(sid) || store.requests.length > 0
+    children ||
+    busy ||
+    sending ||
+    queued ||
+    doubtful ||
+    pending ||
+    store.turnTimes.has(sid) ||
+    store.requests.length > 0
   update($('activity'), { hidden: !current || !shown })
   if (!current || !shown) return
 
   update($('waiting-dots'), { hidden: !busy && !sending && !hasRow('sending', 'interrupting') })
-  update($('activity-label'), { textContent: activityLabel(busy, queued, doubtful) })
-  const waits = (queued || sending || doubtful) && !busy
+  update($('activity-label'), { textContent: activityLabel(busy, queued, doubtful, children) })
+  const waits = (children || queued || sending || doubtful) && !busy
   update($('elapsed'), { textContent: pending || waits ? '' : elapsed() })
 }
 
-function activityLabel(busy: boolean, queued: boolean, doubtful: boolean): string {
+/** Names the sub-agents that work, and says whether there are any. */
+function renderWorkingAgents(): boolean {
+  const tracker = taskActivityState()
+  const agents = workingAgents(tracker)
+  const button = $('active-children')
+  update(button, { hidden: !agents.length })
+  if (!agents.length) return false
+  const uncertain = tracker.unavailable.size > 0
+  const names = agents.map(workingAgentLabel).join('、')
+  const text = `${uncertain ? unseen : `${agents.length} 个子智能体正在工作`} · ${names}`
+  update(button, { textContent: text, title: text })
+  button.classList.toggle('is-unavailable', uncertain)
+  return true
+}
+
+function activityLabel(busy: boolean, queued: boolean, doubtful: boolean, children: boolean): string {
   const sid = store.current!.id
   const requests = openRequests()
   if (requests.length)
@@ -44,6 +72,7 @@ function activityLabel(busy: boolean, queued: boolean, doubtful: boolean): strin
   if (store.pendingTurnTimes.has(sid)) return waitingReason() || settingsReason() || '等待执行'
   if (busy) return currentStep()
   if (queued) return waitingReason() || '等待发送'
+  if (children) return ''
 
   const status = chatRunStatus()
   const timing = store.turnTimes.get(sid)
@@ -95,6 +124,6 @@ function elapsed(): string {
   const timing = store.turnTimes.get(id)
   if (!timing || (timing.end === null && store.timingSyncPending.has(id))) return ''
   const stoppedAt = hasStopped(chatRunStatus()) && updated ? updated * 1_000 : null
-  const end = timing.end ?? stoppedAt ?? Date.now() + store.serverClockOffset
+  const end = timing.end ?? stoppedAt ?? hostNow()
   return `已用时 ${elapsedDuration(timing.start, end)}`
 }

@@ -2,6 +2,8 @@ import { updateSessionEvents } from '../conversation/session-events'
 import { $, update } from '../shell/frame/elements'
 import { renderConnection } from '../shell/frame/notices'
 import { hooks, provide } from '../shell/hooks'
+import { activeServerProfile } from '../shell/host'
+import { parsedAddress } from '../shell/links'
 import { agentName, isClaude, isRunning, store } from '../shell/store'
 import type { SessionState } from '../shell/types'
 import { renderActivity } from './activity-line'
@@ -54,7 +56,7 @@ function renderDeliveryMarks(): void {
 const modelSource = /^[0-9a-f]{24}\//
 
 function subtitle(session: SessionState | null): string {
-  if (!session) return store.paired ? '已连接服务器' : 'Agent · 未连接'
+  if (!session) return store.paired ? serverTitle() || '已连接服务器' : 'Agent · 未连接'
   const { model = '', effort } = hooks.effectiveSessionSettings?.(session) ?? session
   const parts = [
     agentName(session),
@@ -64,6 +66,11 @@ function subtitle(session: SessionState | null): string {
     settingsMark(session),
   ]
   return parts.filter(Boolean).join(' · ')
+}
+
+function serverTitle(): string {
+  const { name, host, apiUrl = '' } = store.serverProfiles.find(({ id }) => id === activeServerProfile) ?? {}
+  return [name, host || parsedAddress(apiUrl)?.hostname].filter(Boolean).join(' · ')
 }
 
 function settingsMark({ pending_config: pending }: SessionState): string {
@@ -100,7 +107,6 @@ function renderComposerControls(): void {
     placeholder: goalInput ? '输入持续目标…' : busy ? '发送到队列…' : `发送消息给 ${agentName()}…`,
   })
   update($('add-native-file'), { hidden: !isClaude() })
-  update($('add-skill'), { hidden: isClaude() && !hooks.claudeCommandLibrary })
 }
 
 function chatFollowAllowed(): boolean {

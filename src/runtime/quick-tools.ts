@@ -1,13 +1,11 @@
-import { html, nothing, render } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
+import { render } from 'lit-html'
 import { isBusy } from '../conversation/messages/conversation-rows'
 import { openSession } from '../conversation/messages/recent-sessions'
 import { queuedRows } from '../conversation/queue/queue-panel'
 import { openRequests } from '../conversation/requests/request-markup'
+import { nativeWindowsSession } from '../navigation/session-status'
 import { errorText } from '../shell/errors'
 import { $ } from '../shell/frame/elements'
-import type { IconName } from '../shell/frame/icons'
-import { icon } from '../shell/frame/icons'
 import { toast } from '../shell/frame/notices'
 import { hooks, provide } from '../shell/hooks'
 import { hideKeyboard, profileKey, readText, writePreference } from '../shell/host'
@@ -15,21 +13,13 @@ import { isClaude, store } from '../shell/store'
 import { orderedRecords } from '../shell/sync/records'
 import { api } from '../shell/transport'
 import type { SessionState, WebSearchMode } from '../shell/types'
+import { type CollaborationMode, requestMode } from './collaboration-mode'
 import { toggleComposerPanel } from './composer-popover'
-
-interface Tool {
-  id: string
-  title: string
-  icon?: IconName
-  label?: string
-  /** A number beside the icon. */
-  count?: { id: string; value: number }
-  hidden?: boolean
-  disabled?: boolean
-  pressed?: boolean
-  expanded?: boolean
-  click(event: Event): unknown
-}
+import { tell } from './news'
+import { contextTool, mcpTool, planTool, tasksTool } from './panel-tools'
+import { renderGoalBar } from './plan/goal-bar'
+import { type Tool, type ToolGroup, toolsView } from './quick-tool'
+import { refreshTasksWhenDue } from './tasks/task-tracker'
 
 export function initQuickTools(): void {
   provide({
@@ -43,44 +33,22 @@ export function initQuickTools(): void {
   $('quick-tools').role = 'toolbar'
 }
 
-/** The row above the composer. */
+/** The row above the composer, and all else that follows the agent's state: the goal and the open page. */
 export function renderQuickTools(): void {
-  render(
-    repeat(
-      tools().filter(tool => !tool.hidden),
-      tool => tool.id,
-      toolView,
-    ),
-    $('quick-tools'),
-  )
+  render(toolsView(tools()), $('quick-tools'))
+  renderGoalBar()
+  tell('header')
+  void refreshTasksWhenDue()
 }
 
-function toolView({
-  id,
-  title,
-  icon: symbol,
-  label,
-  count,
-  disabled = false,
-  pressed,
-  expanded,
-  click,
-}: Tool) {
-  return html`<button id=${id} type="button" title=${title} aria-label=${label ?? title} ?disabled=${disabled}
-    aria-pressed=${pressed ?? nothing} aria-expanded=${expanded ?? nothing}
-    @click=${click}>${symbol ? icon(symbol) : nothing}${label}${
-      count ? html`<span id=${count.id} class="count">${count.value}</span>` : nothing
-    }</button>`
-}
-
-function tools(): Tool[] {
+function tools(): (Tool | ToolGroup)[] {
   const { current, goalInput, composerPanel } = store
   const claude = isClaude()
   const inTerminal = document.body.classList.contains('session-terminal-view')
   const requests = openRequests().length
   const mode = current?.collaboration_mode ?? 'default'
   const closed = !current || store.sending.has(current.id)
-  const main: Tool[] = [
+  const main: (Tool | ToolGroup)[] = [
     {
       id: 'quick-queue',
       title: '消息队列',
@@ -119,32 +87,41 @@ function tools(): Tool[] {
       hidden: !hooks.promptLibrary,
       click: () => hooks.promptLibrary?.(),
     },
+    contextTool(),
     {
       id: 'quick-commands',
       title: 'Claude Code 技能与命令',
       icon: 'sparkles',
       label: '技能与命令',
-      hidden: !claude || !hooks.claudeCommandLibrary,
+      hidden: !claude,
       click: () => hooks.claudeCommandLibrary?.(),
     },
+    mcpTool(),
     {
-      id: 'mode-default',
-      title: '下一条消息使用执行模式',
-      icon: 'play',
-      label: '执行',
-      disabled: !current,
-      pressed: !goalInput && mode === 'default',
-      click: () => setCollaborationMode('default'),
+      id: 'mode-switch',
+      title: '协作模式',
+      tools: [
+        {
+          id: 'mode-default',
+          title: '下一条消息使用执行模式',
+          icon: 'play',
+          label: '执行',
+          disabled: !current,
+          pressed: !goalInput && mode === 'default',
+          click: () => setCollaborationMode('default'),
+        },
+        {
+          id: 'mode-plan',
+          title: '下一条消息使用计划模式',
+          icon: 'list-checks',
+          label: '计划',
+          disabled: !current,
+          pressed: !goalInput && mode === 'plan',
+          click: () => setCollaborationMode('plan'),
+        },
+      ],
     },
-    {
-      id: 'mode-plan',
-      title: '下一条消息使用计划模式',
-      icon: 'list-checks',
-      label: '计划',
-      disabled: !current,
-      pressed: !goalInput && mode === 'plan',
-      click: () => setCollaborationMode('plan'),
-    },
+    planTool(),
     {
       id: 'quick-compact',
       title: '整理上下文',
@@ -165,6 +142,7 @@ function tools(): Tool[] {
     },
     ...(inTerminal ? [] : main),
     workViewTool(inTerminal),
+    ...(inTerminal ? [] : [tasksTool()]),
     {
       id: 'quick-return',
       title: '返回主会话',
@@ -235,13 +213,11 @@ function webSearchTool(session: SessionState | null): Tool {
   }
 }
 
-async function setCollaborationMode(mode: 'default' | 'plan'): Promise<void> {
+async function setCollaborationMode(mode: CollaborationMode): Promise<void> {
   const sid = store.current?.id
   if (!sid) return
   try {
-    await api(`/sessions/${encodeURIComponent(sid)}/mode`, { mode })
-    if (store.current?.id !== sid) return
-    store.current = { ...store.current, collaboration_mode: mode }
+    if (!(await requestMode(sid, mode))) return
     store.goalInput = false
     hooks.renderHeader?.()
   } catch (error) {
@@ -261,7 +237,7 @@ async function compact(): Promise<void> {
 
 /** Shows what the session is seen through; a click changes to the other. */
 function workViewTool(inTerminal: boolean): Tool {
-  const terminal = store.current?.runtime_kind === 'windows' ? 'Codex CLI' : 'tmux 终端'
+  const terminal = nativeWindowsSession() ? 'Codex CLI' : 'tmux 终端'
   const [shown, other] = inTerminal ? [terminal, '渲染视图'] : ['渲染视图', terminal]
   return {
     id: 'quick-work-view',

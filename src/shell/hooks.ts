@@ -1,6 +1,7 @@
 import type { TemplateResult } from 'lit-html'
 import type {
   AgentKind,
+  AgentTask,
   AttachmentItem,
   DocumentPayload,
   GroupHomeEntry,
@@ -8,6 +9,7 @@ import type {
   ReaderOptions,
   SessionEventRow,
   SessionState,
+  SideQuestion,
   TimelineEvent,
   TimelineItem,
   View,
@@ -111,10 +113,10 @@ export interface Hooks {
   /** Lets the task tracker of the open session ask the host at its next chance. */
   refreshTaskActivity(): void
   updateCodexTaskPanel(sid: string): void
-  updateClaudeTaskPanel(sid: string, task: unknown): void
+  updateClaudeTaskPanel(sid: string, task: AgentTask): void
   updateClaudeTaskMessages(sid: string, taskId: string): void
-  updateClaudeTaskOutput(sid: string, task: unknown): void
-  updateClaudeSideQuestions(sid: string, item: unknown): void
+  updateClaudeTaskOutput(sid: string, task: AgentTask): void
+  updateClaudeSideQuestions(sid: string, item: SideQuestion): void
   claudeCommandLibrary(filter?: string): void
   claudeConversationRewind(id: string): Promise<void>
   claudeFileRestore(id: string): Promise<void>
@@ -125,6 +127,7 @@ export interface Hooks {
   sessionSettings(): void
   /** The settings of a session as they will be: what waits to be applied counts already. */
   effectiveSessionSettings(session: SessionState): SessionState
+  showClaudeMcpServers(): void
   resumeMcpOAuth(): Promise<void>
 
   // terminal/

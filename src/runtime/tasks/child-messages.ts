@@ -1,9 +1,7 @@
 import type { TimelineItem } from '../../shell/types'
+import type { PageKind } from '../paged-loads'
 
 // What is held of a sub-agent's conversation, and what one more page of it makes of that.
-
-/** The newest page as it comes by itself, the next older one, or the newest in place of all that is held. */
-export type PageKind = 'newest' | 'older' | 'reset'
 
 /** A message of one of Claude Code's sub-agents. */
 export interface TaskMessage {

@@ -1,0 +1,147 @@
+import './commands.css'
+import { html, nothing } from 'lit-html'
+import { writeText } from '../../conversation/composer/composer'
+import { composerDraft } from '../../conversation/composer/drafts'
+import { isBusy } from '../../conversation/messages/conversation-rows'
+import { newSession } from '../../navigation/new-session'
+import { listOf } from '../../shell/border'
+import { errorText } from '../../shell/errors'
+import { closeModal, openPage } from '../../shell/frame/dialog'
+import { pageLoad } from '../../shell/frame/loads'
+import { errorLine, iconButton } from '../../shell/frame/parts'
+import { isClaude, store } from '../../shell/store'
+import {
+  type CatalogAgent,
+  type CatalogCommand,
+  type CatalogReload,
+  type CommandCatalog,
+  readCatalog,
+  reloadCatalog,
+} from './command-catalog'
+import { reloadNotice } from './reload-notice'
+
+const tabs = { all: '全部', custom: '自定义', agents: '子代理' }
+
+/** Lists Claude Code's commands, skills and sub-agents. `filter` names the tab that it begins with. */
+export function claudeCommandLibrary(filter = 'all'): void {
+  if (!store.current || !isClaude()) return
+  const { id: sid, project_id: projectId, status } = store.current
+  const page = openPage('claude-commands', '技能与命令', { session: sid })
+  const catalog = pageLoad(page.signal, () => readCatalog(sid), draw)
+  const busy = isBusy(status)
+  let chosen = filter
+  let query = ''
+  let reloading = false
+  let error = ''
+
+  async function reload(scope: 'commands' | 'agents', force = false): Promise<void> {
+    reloading = true
+    error = ''
+    draw()
+    try {
+      catalog.set(await reloadCatalog(sid, scope, force))
+    } catch (failure) {
+      error = errorText(failure)
+    }
+    reloading = false
+    draw()
+  }
+
+  function choose(tab: string): void {
+    chosen = tab
+    showFromTop()
+  }
+
+  function search({ target }: Event): void {
+    query = (target as HTMLInputElement).value.trim().toLocaleLowerCase()
+    showFromTop()
+  }
+
+  function showFromTop(): void {
+    page.part('claude-command-list').scrollTop = 0
+    draw()
+  }
+
+  function noticeView(outcome: CatalogReload | undefined) {
+    const notice = outcome && reloadNotice(outcome)
+    if (!notice) return nothing
+    const force = iconButton({
+      id: 'claude-catalog-force',
+      icon: 'check',
+      title: '允许缓存失效并刷新代理与插件',
+      disabled: busy || reloading,
+      click: () => reload('agents', true),
+    })
+    return html`<div id="claude-catalog-reload" class="banner" role="status">
+      <div>${notice}</div>${outcome.status === 'held' ? force : nothing}
+    </div>`
+  }
+
+  function libraryView(value: CommandCatalog) {
+    // An older agent doesn't say which commands are its own.
+    const categorized = value.commands.some(({ builtin }) => builtin === true)
+    const offered = Object.entries(tabs).filter(([name]) => categorized || name !== 'custom')
+    const tab = offered.some(([name]) => name === chosen) ? chosen : 'all'
+    const tabView = ([name, text]: [string, string]) =>
+      html`<button type="button" aria-pressed=${name === tab} @click=${() => choose(name)}>${text}</button>`
+    return html`
+      <div class="toolbar">
+        <div class="segmented" role="group" aria-label="原生目录">${offered.map(tabView)}</div>
+        ${iconButton({
+          id: 'claude-catalog-refresh',
+          icon: 'refresh-cw',
+          title: tab === 'agents' ? '刷新代理与插件' : '刷新技能与命令',
+          disabled: busy,
+          spinning: reloading,
+          click: () => reload(tab === 'agents' ? 'agents' : 'commands'),
+        })}
+      </div>
+      ${noticeView(value.reload)}
+      <input id="claude-command-search" class="search" type="search" placeholder="查找技能、命令或子代理"
+        aria-label="查找技能、命令或子代理" autocomplete="off" autocapitalize="off" @input=${search}>
+      <div id="claude-command-list" class="scrolling">${listView(value, tab, query, projectId)}</div>
+      ${errorLine(error, 'claude-catalog-error')}`
+  }
+
+  function draw(): void {
+    page.draw(catalog.view(libraryView, html`<p class="note">正在加载原生目录…</p>`))
+  }
+
+  void catalog.reload()
+}
+
+/** A row that doesn't match is hidden, not removed: taking a letter back must not build hundreds anew. */
+function listView({ commands, agents }: CommandCatalog, tab: string, query: string, projectId: string) {
+  const entries: CatalogCommand[] =
+    tab === 'agents' ? agents : commands.filter(({ builtin }) => tab === 'all' || builtin !== true)
+  const found = entries.map(({ name, description = '', aliases }) =>
+    `${name} ${description} ${listOf(aliases).join(' ')}`.toLocaleLowerCase().includes(query),
+  )
+  const rows = entries.map((entry, index) =>
+    tab === 'agents' ? agentView(entry, !found[index], projectId) : commandView(entry, !found[index]),
+  )
+  return html`${rows}${found.includes(true) ? nothing : html`<p class="note">暂无匹配项</p>`}`
+}
+
+function commandView({ name, description, argumentHint }: CatalogCommand, hidden: boolean) {
+  return html`<button class="catalog-row" type="button" value=${name} ?hidden=${hidden} @click=${takeCommand}>
+    <span class="words"><b class="mono">/${name}</b><small>${description || argumentHint}</small></span>
+  </button>`
+}
+
+function agentView({ name, description, model }: CatalogAgent, hidden: boolean, projectId: string) {
+  const begin = () => newSession(projectId, '', 'claude', name)
+  return html`<div class="catalog-row" ?hidden=${hidden}>
+    <span class="words">
+      <b><span class="mono">${name}</span> ${model ? html`<span class="badge">${model}</span>` : nothing}</b>
+      <small>${description}</small>
+    </span>
+    ${iconButton({ icon: 'plus', title: '以此角色新建会话', click: begin })}
+  </div>`
+}
+
+/** What has been written becomes the command's arguments. */
+function takeCommand({ currentTarget }: Event): void {
+  closeModal()
+  writeText(`/${(currentTarget as HTMLButtonElement).value} ${composerDraft().text}`)
+}

@@ -1,0 +1,53 @@
+import { html, nothing } from 'lit-html'
+import { guard } from 'lit-html/directives/guard.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { childConversation } from '../../conversation/messages/child-conversation'
+import { openPage } from '../../shell/frame/dialog'
+import type { AgentTask } from '../../shell/types'
+import { type PageKind, pagedLoads } from '../paged-loads'
+
+/** How one kind of agent gives out the conversation of a sub-agent. */
+interface ChildSource<Message> {
+  /** Reads a page and takes it in. */
+  load(kind: PageKind): Promise<void>
+  held(): { messages: Message[]; hasOlder: boolean; readingOlder: boolean }
+  row(message: Message): unknown
+  every?(): number | undefined
+}
+
+/** A sub-agent's conversation, over the whole screen. `loadNewest` is for whoever hears that it has grown. */
+export function openChildPage<Message extends { id: string }>(
+  view: string,
+  sid: string,
+  task: AgentTask,
+  { load, held, row, every }: ChildSource<Message>,
+) {
+  const title = task.description || task.agentPath || '子代理对话'
+  const page = openPage(view, title, { session: sid, conversation: '返回父对话' })
+  const loads = pagedLoads(page.signal, { load, every, draw: toEnd => draw(toEnd) })
+
+  const draw = childConversation(page, {
+    older: loads.older,
+    latest: loads.reset,
+    retry: loads.retry,
+    view() {
+      const { messages, hasOlder, readingOlder } = held()
+      const { running, error } = loads
+      const isEmpty = !messages.length && !running && !error
+      const rows = repeat(
+        messages,
+        ({ id }) => id,
+        message => guard([message], () => row(message)),
+      )
+      return {
+        rows: html`${rows}${isEmpty ? html`<p class="system-note">暂无子代理消息</p>` : nothing}`,
+        loading: running && (running === 'older' ? 'older' : 'newest'),
+        behind: readingOlder,
+        hasOlder,
+        error,
+      }
+    },
+  })
+  loads.start()
+  return { signal: page.signal, loadNewest: loads.newest }
+}

@@ -1,0 +1,54 @@
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { openPage } from '../../shell/frame/dialog'
+import { icon } from '../../shell/frame/icons'
+import { pageLoad, repeatLoad } from '../../shell/frame/loads'
+import { errorLine, iconButton } from '../../shell/frame/parts'
+import { isClaude } from '../../shell/store'
+import type { AgentTask } from '../../shell/types'
+import { listen } from '../news'
+import { showClaudeTaskMessages } from './claude-child'
+import { showCodexTaskMessages } from './codex-child'
+import { workingAgents, workingPause } from './task-fold'
+import { taskDot } from './task-rows'
+import { taskName, workingAgentLabel } from './task-status'
+import { childTaskStatus, readTasks, taskActivityState, trackList } from './task-tracker'
+
+/** The sub-agents that work now. Its rows are the tracker's, so that an event shows at once. */
+export function showWorkingAgents(sid: string): void {
+  const page = openPage('working-agents', '子智能体', { session: sid })
+  const showMessages = isClaude() ? showClaudeTaskMessages : showCodexTaskMessages
+  const list = pageLoad(page.signal, () => trackList(() => readTasks(sid)), draw)
+
+  const agentView = (task: AgentTask) => html`
+    <button class="row" type="button" title=${taskName(task)} data-full-path=${taskName(task)}
+      @click=${() => showMessages(sid, task)}>
+      ${taskDot(task)}
+      <span class="words">
+        <b class="cut">${workingAgentLabel(task)}</b>
+        <small>${[childTaskStatus(task), task.model].filter(Boolean).join(' · ')}</small>
+      </span>
+      ${icon('chevron-right')}
+    </button>`
+
+  function draw(): void {
+    const tracker = taskActivityState()
+    const agents = workingAgents(tracker)
+    const { loading, error } = list
+    const standing = tracker.unavailable.size ? '暂时看不到部分子智能体的进展' : `${agents.length} 个正在工作`
+    page.draw(html`
+      <div class="toolbar">
+        <span class="note" role="status">${loading && !agents.length ? '正在加载…' : standing}</span>
+        ${iconButton({ icon: 'refresh-cw', title: '刷新子智能体', spinning: loading, click: () => loadNow() })}
+      </div>
+      ${errorLine(error)}
+      <div class="task-list">
+        ${repeat(agents, task => task.id, agentView)}
+        ${agents.length ? nothing : html`<p class="note">${loading ? '正在加载子智能体…' : '暂无正在工作的子智能体'}</p>`}
+      </div>`)
+  }
+
+  const every = () => (workingAgents(taskActivityState()).length ? workingPause : undefined)
+  const loadNow = repeatLoad(page.signal, list.reload, { every })
+  listen('header', page.signal, draw)
+}

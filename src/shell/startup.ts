@@ -1,10 +1,11 @@
 import { errorText, userErrorMessage } from './errors'
+import { applyChatFontSize } from './frame/chat-font'
 import { closeForGood, closeLeftSessionPage } from './frame/dialog'
 import { fetchLatePages } from './frame/late'
 import { connection, toast } from './frame/notices'
 import { setView, showSidebar } from './frame/views'
 import { hooks, publish } from './hooks'
-import { activeServerProfile, bridgeSettings, isAppForeground, readPreference, readText } from './host'
+import { activeServerProfile, bridgeSettings, isAppForeground, readText } from './host'
 import { openServerPage } from './server-page'
 import { store } from './store'
 import { cached } from './sync/cache'
@@ -200,9 +201,8 @@ export function startPage(): void {
   publish({ openSession: openNotifiedSession })
   if (globalThis.VantleShare) publish({ startSharedChat, resumeSharedChat, stopSharedChat })
   restoreConversationReads()
-  const root = document.documentElement
-  root.style.setProperty('--chat-font-size', `${readPreference('chatSize', 14)}px`)
-  root.dataset.reduceMotion = readText('reduceMotion', 'false')
+  applyChatFontSize()
+  document.documentElement.dataset.reduceMotion = readText('reduceMotion', 'false')
   store.activeProfileId = activeServerProfile
   store.selectedProject = readText('project')
   store.maxViewportHeight = innerHeight

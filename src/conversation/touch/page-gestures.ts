@@ -1,6 +1,6 @@
+import { chatFontSize, largestFont, setChatFontSize, smallestFont } from '../../shell/frame/chat-font'
 import { $ } from '../../shell/frame/elements'
 import { hooks } from '../../shell/hooks'
-import { readPreference, writePreference } from '../../shell/host'
 import { holdReadingPlace } from '../../shell/sync/reading-place'
 import { forgetListTouch } from './chat-follow'
 import { dropDrawerSwipe, initDrawerSwipe } from './drawer-swipe'
@@ -16,8 +16,6 @@ export function initPageGestures(): void {
   initDrawerSwipe()
 }
 
-const smallestFont = 10
-const largestFont = 28
 const bubbleTime = 900
 
 interface Pinch {
@@ -31,7 +29,7 @@ let pinch: Pinch | null = null
 /** Whose text the fingers are on: its size, and how to change it. */
 function pinchedText(target: Element): Omit<Pinch, 'distance'> | null {
   if ($('messages').contains(target)) {
-    return { size: Number(readPreference('chatSize', 14)) || 14, set: setChatFont }
+    return { size: chatFontSize(), set: setChatFont }
   }
   if ($('document-reader').contains(target) && target.closest('#reader-content')) {
     return { size: hooks.readerFontSize?.() || 13, set: size => hooks.setReaderFontSize?.(size) }
@@ -44,10 +42,9 @@ function pinchedText(target: Element): Omit<Pinch, 'distance'> | null {
 
 /** What is being read stays where it is, while everything above it grows or shrinks. */
 function setChatFont(size: number): void {
-  if (size === readPreference('chatSize', 14)) return
+  if (size === chatFontSize()) return
   const keepPlace = holdReadingPlace()
-  writePreference('chatSize', String(size))
-  document.documentElement.style.setProperty('--chat-font-size', `${size}px`)
+  setChatFontSize(size)
   keepPlace()
 }
 

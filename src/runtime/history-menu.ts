@@ -1,11 +1,9 @@
 import { html } from 'lit-html'
-import { errorText } from '../shell/errors'
 import { closeModal, openPage } from '../shell/frame/dialog'
 import { $ } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
-import { toast } from '../shell/frame/notices'
-import { readText, writePreference } from '../shell/host'
-import { refreshSessions } from '../shell/sync/sessions'
+import { readText } from '../shell/host'
+import { showArchived } from '../shell/sync/sessions'
 
 export function initHistoryMenu(): void {
   $('history-menu').hidden = false
@@ -16,16 +14,11 @@ function historyMenu(): void {
   const archived = readText('showArchived') === 'true'
   openPage('history-menu', '历史记录').draw(
     html`<div class="sheet"><button id="toggle-archived" class="row" type="button"
-      @click=${() => showArchived(!archived)}>${icon('archive')}<span>${archived ? '隐藏已归档' : '显示已归档'}</span></button></div>`,
+      @click=${() => toggleArchived(!archived)}>${icon('archive')}<span>${archived ? '隐藏已归档' : '显示已归档'}</span></button></div>`,
   )
 }
 
-async function showArchived(shown: boolean): Promise<void> {
-  writePreference('showArchived', String(shown))
+function toggleArchived(shown: boolean): Promise<void> {
   closeModal()
-  try {
-    await refreshSessions()
-  } catch (error) {
-    toast(errorText(error))
-  }
+  return showArchived(shown)
 }

@@ -107,6 +107,12 @@ function showLists(): void {
   void cached('navigation', { projects: store.projects, sessions: store.sessions })
 }
 
+/** Lets the lists hold what is archived, or not. The choice stays even if they can't be read now. */
+export async function showArchived(shown: boolean): Promise<void> {
+  writePreference('showArchived', String(shown))
+  await refreshSessions().catch(error => toast(errorText(error)))
+}
+
 /** Opens a session in the chat: first from the device, then from the host. */
 export async function selectSession(id: string): Promise<void> {
   const row = store.sessions.find(session => session.id === id)

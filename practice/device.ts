@@ -30,6 +30,10 @@ export async function keepOnDevice(key: string, value: unknown): Promise<void> {
   await cache('readwrite', store => store.put(value, key))
 }
 
+export function keysOnDevice(): Promise<IDBValidKey[]> {
+  return cache('readonly', store => store.getAllKeys())
+}
+
 /** Waits until a conversation is kept up to its last event: the app saves it when it has time. */
 export async function conversationKept(host: PracticeHost, sid: string): Promise<void> {
   const kept = () =>

@@ -4,6 +4,7 @@ import './shell/index'
 import { initConversation } from './conversation/index'
 import { initNavigation } from './navigation/index'
 import { initRuntime } from './runtime/index'
+import { initSettings } from './settings/index'
 import { initShell } from './shell/index'
 import { startPage } from './shell/startup'
 
@@ -12,5 +13,6 @@ initShell()
 initConversation()
 initNavigation()
 initRuntime()
+initSettings()
 initFrameButtons()
 startPage()

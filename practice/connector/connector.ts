@@ -6,6 +6,7 @@ import { fileAnswers } from './files'
 import { eventAnswers } from './history'
 import { lifecycleAnswers } from './lifecycle/lifecycle'
 import { recoveryAnswers } from './lifecycle/recovery'
+import { officePushAnswers } from './office-push'
 import { projectAnswers } from './projects'
 import { queueAnswers } from './queue'
 import { requestAnswers } from './requests'
@@ -74,6 +75,7 @@ export interface Connector {
 const answers: Answers = {
   ...systemAnswers,
   ...projectAnswers,
+  ...officePushAnswers,
   ...sessionAnswers,
   ...lifecycleAnswers,
   ...recoveryAnswers,
@@ -102,6 +104,7 @@ export function createConnector(options: ConnectorOptions = {}): Connector {
     projects: projects ?? [],
     sessions: new Map(),
     threads: options.threads ?? [],
+    officePush: { robots: new Map(), deliveries: [] },
     outdated: false,
     uploads: new Map(),
     claudeProjects: new Map(),

@@ -3,6 +3,7 @@ import { scripts } from '../agents/scripts'
 import { report } from '../agents/writing'
 import { emit } from '../events'
 import { failureChart } from '../files'
+import { demonstrateOfficePush } from '../office-push'
 import { take } from '../queue'
 import { addSession, type HostSession, sessionOf, update, type World } from '../world'
 import { agentThreads } from './agent-threads'
@@ -28,6 +29,7 @@ const day = 24 * hour
 
 /** A world to look around in: every kind of session, and an agent in each that answers. */
 export function demonstration(world: World): void {
+  demonstrateOfficePush(world)
   world.projects = projects
   world.uploads.set('4f1c0a7be2d94c5f8a36b1e07d52c9aa.png', {
     name: '4f1c0a7be2d94c5f8a36b1e07d52c9aa.png',

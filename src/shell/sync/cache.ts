@@ -34,7 +34,7 @@ function openDatabase(): Promise<IDBDatabase | null> {
 }
 
 /** Runs one transaction. A failure gives null and is never thrown. */
-async function transact<T>(
+export async function transact<T>(
   mode: IDBTransactionMode,
   work: (cache: IDBObjectStore) => IDBRequest<T> | undefined,
 ): Promise<T | null> {

@@ -1,0 +1,139 @@
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import type { ThemePreference } from '../shell/bridge'
+import { chatFontSize, largestFont, setChatFontSize, smallestFont } from '../shell/frame/chat-font'
+import { icon } from '../shell/frame/icons'
+import { readText, writePreference } from '../shell/host'
+import { answerOf, attempt, heading, type Section, toggle } from './section'
+
+// Of `public/assets/theme.js`, which has run before the first paint.
+declare const ACCENTS: Record<string, { label: string; light: string }>
+declare function setSystemTheme(dark: boolean): void
+declare function glassTransparency(): number
+declare function applyGlassTransparency(value: number): number
+
+const themes: [ThemePreference, string][] = [
+  ['system', '跟随系统'],
+  ['light', '浅色'],
+  ['dark', '深色'],
+]
+
+export const appearance: Section = ({ draw }) => {
+  const root = document.documentElement
+  let glass = glassTransparency()
+
+  function chooseTheme(theme: ThemePreference): void {
+    writePreference('theme', theme)
+    void attempt(() => globalThis.Native?.setTheme?.(theme))
+    repaint()
+  }
+
+  function chooseAccent(name: string): void {
+    writePreference('accent', name)
+    repaint()
+  }
+
+  function repaint(): void {
+    const dark = answerOf(() => globalThis.Native?.systemDark?.())
+    setSystemTheme(dark ?? matchMedia('(prefers-color-scheme: dark)').matches)
+    draw()
+  }
+
+  function themeButtons() {
+    const stored = readText('theme')
+    const chosen = themes.some(([theme]) => theme === stored) ? stored : 'system'
+    return themes.map(
+      ([theme, text]) => html`<button type="button" aria-pressed=${theme === chosen}
+        @click=${() => chooseTheme(theme)}>${text}</button>`,
+    )
+  }
+
+  function swatches() {
+    return Object.entries(ACCENTS).map(([name, { label, light }]) => {
+      const chosen = name === root.dataset.accent
+      return html`<button class="swatch" type="button" style="--swatch:${light}" title=${label} aria-label=${label}
+        aria-pressed=${chosen} @click=${() => chooseAccent(name)}>${chosen ? icon('check') : nothing}</button>`
+    })
+  }
+
+  function moveGlass(value: number): void {
+    glass = applyGlassTransparency(value)
+    draw()
+  }
+
+  function moveFont(size: number): void {
+    setChatFontSize(size)
+    draw()
+  }
+
+  function reduceMotion(on: boolean): void {
+    writePreference('reduceMotion', String(on))
+    root.dataset.reduceMotion = String(on)
+    draw()
+  }
+
+  return () => html`
+    ${heading('palette', '外观', { repeats: true })}
+    ${sample}
+    <div class="sheet settings">
+      <div class="setting">
+        <span class="name">主题</span>
+        <div class="segmented" role="group" aria-label="主题">${themeButtons()}</div>
+      </div>
+      <div class="setting">
+        <span class="name">主题色</span>
+        <div class="swatches" role="group" aria-label="主题色">${swatches()}</div>
+      </div>
+      ${slider({
+        id: 'glass-transparency',
+        text: '毛玻璃透明度',
+        range: [0, 100],
+        value: glass,
+        unit: '%',
+        move: moveGlass,
+        release: value => writePreference('glassTransparency', applyGlassTransparency(value)),
+      })}
+      ${slider({
+        id: 'chat-font-size',
+        text: '聊天字号',
+        range: [smallestFont, largestFont],
+        value: chatFontSize(),
+        unit: 'px',
+        move: moveFont,
+      })}
+      ${toggle({
+        id: 'reduce-motion',
+        text: '减少动画',
+        on: root.dataset.reduceMotion === 'true',
+        change: reduceMotion,
+      })}
+    </div>`
+}
+
+/** A conversation that slides under a piece of glass: each setting shows in it. */
+const sample = html`<div class="appearance-sample" aria-hidden="true">
+  <p class="me">弱网下的超时修好了吗？</p>
+  <p>修好了。重试沿用同一个 <code>state</code>，弱信号下的失败率从 18.3% 降到 0.4%。</p>
+  <p class="me">好，合并吧</p>
+  <div class="glass">${icon('plus')}<span>发送消息</span></div>
+</div>`
+
+interface Slider {
+  id: string
+  text: string
+  range: [min: number, max: number]
+  value: number
+  unit: string
+  move(value: number): void
+  release?(value: number): void
+}
+
+function slider({ id, text, range: [min, max], value, unit, move, release }: Slider) {
+  const valueOn = (event: Event) => (event.target as HTMLInputElement).valueAsNumber
+  return html`<label class="setting" for=${id}>
+    <span class="name">${text} <output>${value}${unit}</output></span>
+    <input id=${id} type="range" min=${min} max=${max} .value=${live(String(value))}
+      style="--at:${(100 * (value - min)) / (max - min)}%"
+      @input=${(event: Event) => move(valueOn(event))} @change=${(event: Event) => release?.(valueOn(event))}>
+  </label>`
+}

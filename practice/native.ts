@@ -91,6 +91,7 @@ export function practiceNative(host: PracticeHost, options: NativeOptions = {}):
     madeUpMachine({ id, name: '练习服务器', paired, ...options.server }, start, host),
     ...servers.map(seed => madeUpMachine(seed, start)),
   ]
+  for (const { setup } of machines) setup.lifelike = false
   const info = {
     version: '0.1.0',
     connectorVersion,

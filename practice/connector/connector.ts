@@ -4,6 +4,7 @@ import { furnishedDisk, furnishProject } from './disk/contents'
 import { projectFileAnswers } from './disk/project-files'
 import { fileAnswers } from './files'
 import { eventAnswers } from './history'
+import { hostSharingAnswers } from './host-sharing'
 import { lifecycleAnswers } from './lifecycle/lifecycle'
 import { recoveryAnswers } from './lifecycle/recovery'
 import { officePushAnswers } from './office-push'
@@ -74,6 +75,7 @@ export interface Connector {
 
 const answers: Answers = {
   ...systemAnswers,
+  ...hostSharingAnswers,
   ...projectAnswers,
   ...officePushAnswers,
   ...sessionAnswers,
@@ -110,6 +112,7 @@ export function createConnector(options: ConnectorOptions = {}): Connector {
     claudeProjects: new Map(),
     replyFlags: {},
     origin: options.origin ?? 'https://practice.example.net',
+    publicUrl: '',
     disk: furnishedDisk(now),
     convertModel: options.convertModel,
     version: options.version ?? connectorVersion,

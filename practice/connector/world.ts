@@ -36,6 +36,8 @@ export interface World {
   replyFlags: Partial<Record<ReplyFlag, boolean>>
   /** Where a browser reaches the practice pages. */
   origin: string
+  /** Where guests reach them from outside. Empty while sharing is local only. */
+  publicUrl: string
   /** Of the connector. */
   version: string
   /** How many times faster than life the agents work. */

@@ -6,6 +6,7 @@ import type { Disk } from '../connector/disk/disk'
 import { diskFiles } from './disk-files'
 import { answerHttp } from './http'
 import { addressOf, madeUpFingerprint, type ServerSeed } from './seed'
+import { type MadeUpSetup, madeUpSetup } from './setup/setup'
 import { madeUpTerminal, type Terminal } from './shell'
 
 /** A server that exists in memory alone. A test may change any of this, at any time. */
@@ -20,6 +21,7 @@ export interface MadeUpMachine<Host extends Connector = Connector> {
   startConnector(options?: ConnectorOptions): Host
   /** Public keys that may log in. */
   authorized: Set<string>
+  setup: MadeUpSetup
   terminal: Terminal
   /** The same that its connector shows. */
   readonly disk: Disk
@@ -48,6 +50,7 @@ export function madeUpMachine<Host extends Connector>(
     connector,
     startConnector: (options = { sessions: [] }) => (machine.connector = start(options)),
     authorized: new Set(),
+    setup: madeUpSetup(seed, () => machine),
     terminal: madeUpTerminal(seed),
     get disk() {
       return machine.connector?.world.disk ?? (bareDisk ??= furnishedDisk(Date.now))
@@ -120,6 +123,6 @@ function loginOn(machine: MadeUpMachine): Machine {
     files: machine.files,
     authorize: publicKey => overLine(() => void machine.authorized.add(publicKey)),
 
-    setup: () => overLine(() => ({ ok: false, error: '这台练习服务器还不会这个操作' })),
+    setup: (action, body, progress) => overLine(() => machine.setup.run(action, body, progress)),
   }
 }

@@ -2,6 +2,7 @@ import { blankServer, type Server, tunnelAddress } from '../../desktop/core/serv
 import type { RemoteSystem } from '../../src/shell/bridge'
 import type { ConnectorOptions } from '../connector/connector'
 import { pairedToken } from '../connector/system'
+import type { SetupRecords } from './setup/records'
 
 /** What a made-up server has, and what the app knows of it. What is left out is filled in. */
 export interface ServerSeed {
@@ -20,6 +21,8 @@ export interface ServerSeed {
   connector?: ConnectorOptions | null
   /** False: nobody has entered the pairing code yet. */
   paired?: boolean
+  /** Its tools, containers, jobs… By default it is ready for agents, and has nothing else. */
+  setup?: Partial<SetupRecords>
   /** Fields of its profile. */
   profile?: Partial<Server>
 }

@@ -1,10 +1,13 @@
 import type { ServerSeed } from './seed'
+import { latestTools } from './setup/records'
+import { wellUsed } from './setup/well-used'
 
 /** The active one: the demonstration world behind a tunnel. */
 export const practiceServer: ServerSeed = {
   id: 'practice',
   name: '练习服务器',
   profile: { projectRoot: '/srv/apps' },
+  setup: wellUsed,
 }
 
 /** Under `npm start` its shell and its files are real. */
@@ -42,5 +45,56 @@ export const thisComputer: ServerSeed = {
   },
 }
 
+/** Nothing on it, not even Python, and nobody has seen its host key. */
+export const bareServer: ServerSeed = {
+  id: 'bare',
+  name: '新服务器（练习）',
+  trusted: false,
+  connector: null,
+  setup: { tools: {} },
+}
+
+export const deadServer: ServerSeed = {
+  id: 'dead',
+  name: '旧机房（练习）',
+  reachable: false,
+  connector: { sessions: [] },
+}
+
+const { python, codex, node, npm, docker } = latestTools
+
+/** Its connector is an older one, and updates itself in the background. One of its answers is unread. */
+export const windowsServer: ServerSeed = {
+  id: 'windows',
+  name: 'Windows 工作站（练习）',
+  system: 'windows',
+  setup: {
+    tools: { python, codex, node, npm, docker },
+    containers: [{ name: 'sqlserver', image: 'mssql/server:2022', running: true, ports: '1433->1433/tcp' }],
+    updatesInBackground: true,
+  },
+  connector: {
+    version: '1.2.6',
+    projects: [{ id: 'cashier', name: 'cashier', path: 'C:\\Users\\deploy\\cashier' }],
+    sessions: [
+      {
+        id: 'c41e8b07d2f94a6385b3e7a90d5f1c28',
+        title: '小票打印乱码',
+        status: 'completed',
+        items: [
+          { type: 'userMessage', content: [{ type: 'text', text: '小票上的中文是乱码，查一下原因' }] },
+          { type: 'agentMessage', text: '打印机只认 GBK，程序发的是 UTF-8。已在 `Receipt.cs` 里转码。' },
+        ],
+      },
+    ],
+  },
+}
+
 /** The servers that `npm start` lists. */
-export const practiceServers: ServerSeed[] = [practiceServer, thisComputer]
+export const practiceServers: ServerSeed[] = [
+  practiceServer,
+  thisComputer,
+  bareServer,
+  deadServer,
+  windowsServer,
+]

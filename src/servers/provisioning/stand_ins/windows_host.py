@@ -70,7 +70,8 @@ class WindowsTest(unittest.TestCase):
     @classmethod
     def tearDownClass(cls):
         """Whatever PowerShell was given must at least be PowerShell."""
-        parser = ['node', HERE / 'parse-powershell.mjs']
+        # Without the flag, Node spends ten seconds on optimising the grammar before it ends.
+        parser = ['node', '--liftoff-only', HERE / 'parse-powershell.mjs']
         result = subprocess.run(parser, input=json.dumps(list(cls.scripts)), capture_output=True, text=True)
         assert result.returncode == 0, result.stderr
 

@@ -2,6 +2,7 @@ import { initFrameButtons } from './shell/frame/frame-buttons'
 // The shared styles come first: each room's own refine them.
 import './shell/index'
 import { initConversation } from './conversation/index'
+import { initGateway } from './gateway/index'
 import { initNavigation } from './navigation/index'
 import { initRuntime } from './runtime/index'
 import { initSettings } from './settings/index'
@@ -13,6 +14,7 @@ initShell()
 initConversation()
 initNavigation()
 initRuntime()
+initGateway()
 initSettings()
 initFrameButtons()
 startPage()

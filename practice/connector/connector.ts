@@ -3,6 +3,9 @@ import { configAnswers } from './config/index'
 import { furnishedDisk, furnishProject } from './disk/contents'
 import { projectFileAnswers } from './disk/project-files'
 import { fileAnswers } from './files'
+import { catalogueAnswers } from './gateway/catalogue'
+import { configurationAnswers } from './gateway/configuration'
+import { madeUpGateway } from './gateway/suppliers'
 import { eventAnswers } from './history'
 import { hostSharingAnswers } from './host-sharing'
 import { lifecycleAnswers } from './lifecycle/lifecycle'
@@ -88,6 +91,8 @@ const answers: Answers = {
   ...requestAnswers,
   ...runtimeAnswers,
   ...fileAnswers,
+  ...catalogueAnswers,
+  ...configurationAnswers,
   ...configAnswers,
   ...projectFileAnswers,
 }
@@ -108,6 +113,7 @@ export function createConnector(options: ConnectorOptions = {}): Connector {
     threads: options.threads ?? [],
     officePush: { robots: new Map(), deliveries: [] },
     outdated: false,
+    gateway: madeUpGateway(now()),
     uploads: new Map(),
     claudeProjects: new Map(),
     replyFlags: {},

@@ -13,6 +13,7 @@ import type {
   TimelineItem,
 } from '../../src/shell/types'
 import type { Disk } from './disk/disk'
+import type { Gateway } from './gateway/suppliers'
 import type { HostOfficePush } from './office-push'
 import { emptyRuntime, type RuntimeRecords } from './runtime/records'
 import type { HostThread } from './threads/threads'
@@ -27,6 +28,7 @@ export interface World {
   /** Turns a CAD file into meshes. Without it the host leaves every model to the page. */
   convertModel?(source: Uint8Array, format: string): Promise<MeshDocument>
   threads: HostThread[]
+  gateway: Gateway
   officePush: HostOfficePush
   /** An older connector: it knows no takeover, no repair and no search for the agents' own threads. */
   outdated: boolean

@@ -123,6 +123,10 @@ export interface Hooks {
   showClaudeSideQuestions(sid: string): void
   codexTaskStatus(status: string): string
 
+  // gateway/
+  /** Fills `gateway-config-root`, which a server's workspace leaves empty. */
+  loadGatewayConfiguration(profileId: string): Promise<void>
+
   // agent-config/
   sessionSettings(): void
   /** The settings of a session as they will be: what waits to be applied counts already. */

@@ -5,7 +5,7 @@ import { fixBug, searchWeb, useTools } from './coding'
 import { linkFiles } from './linking'
 import { carryOutPlan, changeSetting, pursueGoal } from './planning'
 import { subAgents } from './team'
-import { disconnect, fail, longRun, retry, takeBack } from './trouble'
+import { changeCodexFile, disconnect, fail, longRun, retry, takeBack } from './trouble'
 import type { Script } from './turn'
 import { answerBriefly, proposePlan, writeReport } from './writing'
 
@@ -25,6 +25,7 @@ export const scripts: { word: string; about: string; script: Script }[] = [
     about: '（Claude Code）运行一条长命令和一个工作流，在「任务」里查看',
     script: backgroundWork,
   },
+  { word: '改配置', about: '从外部修改 Codex 的配置，模型聚合页会发现它', script: changeCodexFile },
   { word: '十分钟', about: '连续工作十分钟，可以排队、补充和中断', script: longRun },
   { word: '重试', about: '模型暂时繁忙，重试后继续', script: retry },
   { word: '失败', about: '执行失败', script: fail },

@@ -1,3 +1,4 @@
+import { configPath } from '../gateway/suppliers'
 import { AgentFailure, Disconnection, type Turn } from './turn'
 
 /** Works on for ten minutes: time enough to queue, add and interrupt. */
@@ -46,4 +47,14 @@ export async function takeBack(turn: Turn): Promise<void> {
   await turn.pause(800)
   turn.takeBack()
   await turn.say('已撤回上一条消息和它之后的内容，可以从那里重新开始。')
+}
+
+/** Writes into Codex's configuration behind the model gateway's back. */
+export async function changeCodexFile(turn: Turn): Promise<void> {
+  const { gateway } = turn.world
+  await turn.run(`sed -i 's/^model = .*/model = "atlas-5-mini"/' ${configPath}`, [])
+  gateway.file = { ...gateway.file, model: 'atlas-5-mini' }
+  gateway.drift = Boolean(gateway.backup)
+  gateway.revision++
+  await turn.say('已把 Codex 配置里的默认模型改成 `atlas-5-mini`。')
 }

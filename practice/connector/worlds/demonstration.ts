@@ -3,6 +3,7 @@ import { scripts } from '../agents/scripts'
 import { report } from '../agents/writing'
 import { emit } from '../events'
 import { failureChart } from '../files'
+import { supplierId } from '../gateway/suppliers'
 import { demonstrateOfficePush } from '../office-push'
 import { take } from '../queue'
 import { addSession, type HostSession, sessionOf, update, type World } from '../world'
@@ -162,6 +163,10 @@ export function demonstration(world: World): void {
     status: 'archived',
   })
   sessionOf(world, 'lockfile').quirks.refusesStop = '进程正在写入锁文件，请稍后再试'
+  // Its model has left the gateway's catalogue.
+  update(Object.assign(sessionOf(world, 'search-tests'), { gateway: true }), {
+    model: `${supplierId(99)}/polaris-2`,
+  })
   agentThreads(world)
 
   /** The marks of a side chat that has so many seconds left. */

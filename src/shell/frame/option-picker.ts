@@ -11,6 +11,8 @@ export interface ChoiceOption {
   /** The full path of a project: shown small below its name. */
   path?: string
   description?: string
+  /** An id of a machine, whose end matters: it breaks and is shown whole. */
+  code?: boolean
   disabled?: boolean
 }
 
@@ -44,6 +46,7 @@ export function choice({ id, label, value, options, prompt = '选择', disabled 
 }
 
 function optionLabel(option: ChoiceOption) {
+  if (option.code) return html`<span class="option-code mono">${option.text}</span>`
   const second = option.path ?? option.description
   if (!second) return html`<span class="cut">${option.text}</span>`
   return html`<span class="project-option-label"><span class="project-option-name cut">${option.text}</span><span

@@ -88,6 +88,22 @@ function reveal(element?: Element): void {
   queueMicrotask(() => element?.scrollIntoView({ block: 'nearest' }))
 }
 
+interface SearchField {
+  label: string
+  /** Where the label doesn't say what can be typed. */
+  placeholder?: string
+  id?: string
+  input(text: string): void
+}
+
+/** Searches while one types. The text lives in the field, and Enter submits no form around it. */
+export function searchField({ id, label, placeholder = label, input }: SearchField) {
+  return html`<label class="search-box">${icon('search')}<input id=${id ?? nothing} class="search" type="search"
+    placeholder=${placeholder} aria-label=${label} autocomplete="off" autocapitalize="off" spellcheck="false"
+    @input=${(event: Event) => input((event.target as HTMLInputElement).value)}
+    @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && event.preventDefault()}></label>`
+}
+
 /** A symbol, a sentence, at most one button. */
 export function emptyState(
   symbol: IconName,

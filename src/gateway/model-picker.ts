@@ -1,0 +1,155 @@
+import './gateway.css'
+import { html, render } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { listOf } from '../shell/border'
+import { choice } from '../shell/frame/option-picker'
+import { store } from '../shell/store'
+import { addModel, type GatewayCatalog, sourceOf } from './gateway-host'
+import { manual, type NativeModel, nativeOptions, supplierOptions } from './model-options'
+
+export interface NativeModelList {
+  data?: NativeModel[]
+  provider?: string
+  providerName?: string
+  /** The provider that the running session was started with. */
+  sessionProvider?: string
+  warning?: string
+}
+
+interface PickerOptions {
+  /** A model of the gateway when `enabled`, else one of the agent's own; empty for its default. */
+  model?: string
+  enabled?: boolean
+  nativeModels?: NativeModel[]
+  /** Of the caller's page. */
+  signal: AbortSignal
+  /** Gets what the model control shows: also while the picker mounts, before the caller holds it. */
+  onChange?(value: string): void
+  /** The server to whose gateway a typed name is added; by default the active one. */
+  profile?: string
+  /** Another name for choosing no supplier. There is no model to choose then. */
+  withoutSupplier?: string
+}
+
+export interface SupplierModelPicker {
+  setNativeModels(result: NativeModelList): void
+  /** A supplier is chosen. */
+  enabled(): boolean
+  /** The model to save. A name that its supplier doesn't know yet is added there first. */
+  resolve(): Promise<string>
+}
+
+/** Stands for the supplier of a saved model that has left the catalogue. */
+const missing = '__missing__'
+
+/** Draws the choice of supplier and model into an element that the caller's template leaves empty. */
+export function mountSupplierModelPicker(
+  root: HTMLElement,
+  prefix: string,
+  catalog: Pick<GatewayCatalog, 'sources' | 'data'>,
+  options: PickerOptions,
+): SupplierModelPicker {
+  const { model = '', enabled, signal, profile = store.activeProfileId, withoutSupplier } = options
+  const saved = catalog.data.find(({ id }) => id === model)
+  const sources = [
+    { value: '', text: withoutSupplier ?? '沿用原生配置' },
+    ...catalog.sources.map(({ id, name }) => ({ value: id, text: name })),
+    ...(enabled && !saved ? [{ value: missing, text: '当前供应商不可用，请重新选择' }] : []),
+  ]
+  const savedSource = saved ? sourceOf(saved, catalog.sources) : missing
+  let source = (enabled && sources.find(({ value }) => value === savedSource)?.value) || ''
+  /** Who goes to another supplier and back finds the earlier choice again. */
+  const choices = new Map([
+    [source, { selected: model, typed: source && saved ? (saved.upstreamModel ?? '') : model }],
+  ])
+  let native: NativeModelList = { data: options.nativeModels }
+
+  const chosen = () => choices.get(source)!
+  const supplierModels = () => catalog.data.filter(row => sourceOf(row, catalog.sources) === source)
+
+  function modelOptions() {
+    if (source) return supplierOptions(supplierModels(), chosen().selected)
+    const ofGateway = new Set(catalog.data.map(({ id }) => id))
+    const own = listOf(native.data).filter(({ model }) => !ofGateway.has(model))
+    return nativeOptions(own, chosen().selected)
+  }
+
+  function chooseSource(value: string): void {
+    source = value
+    if (!choices.has(source)) choices.set(source, { selected: supplierModels()[0]?.id ?? '', typed: '' })
+    draw()
+  }
+
+  function chooseModel(value: string): void {
+    chosen().selected = value
+    draw()
+  }
+
+  function capability(value: string): string {
+    if (source && value === manual) return '手动模型保存到此供应商，尚未验证可用性。'
+    const searches = catalog.data.find(({ id }) => id === value)?.hostedWebSearch !== false
+    return searches ? '' : '此来源不提供 Codex 托管联网搜索。'
+  }
+
+  function draw(): void {
+    const models = modelOptions()
+    const noModel = Boolean(withoutSupplier) && !source
+    const note = (id: string, text: string) =>
+      html`<p id="${prefix}-${id}" class="field-note" ?hidden=${!text}>${text}</p>`
+    render(
+      html`<div class="field"><span>供应商</span>
+          ${choice({ id: `${prefix}-source`, label: '供应商', value: source, options: sources, change: chooseSource })}
+        </div>
+        <div class="field" ?hidden=${noModel}><span>模型</span>
+          ${choice({ id: `${prefix}-model`, label: '模型', ...models, change: chooseModel })}
+        </div>
+        <label id="${prefix}-manual-field" class="field" ?hidden=${noModel || models.value !== manual}>模型名称
+          <input id="${prefix}-custom-model" class="mono" maxlength="160" placeholder="输入上游模型名称"
+            autocapitalize="off" autocomplete="off" spellcheck="false" .value=${live(chosen().typed)}
+            @input=${(event: Event) => (chosen().typed = (event.target as HTMLInputElement).value)}>
+        </label>
+        ${note('capability', capability(models.value))}
+        ${note('model-source', source ? '' : providerNote(native))}`,
+      root,
+    )
+    options.onChange?.(models.value)
+  }
+
+  function checkPage(): void {
+    if (signal.aborted) throw new Error('页面已切换，请重新打开设置')
+  }
+
+  async function resolve(): Promise<string> {
+    checkPage()
+    if (source === missing) throw new Error('当前供应商不可用，请重新选择供应商')
+    const { value } = modelOptions()
+    if (value !== manual) return value
+    const name = chosen().typed.trim()
+    if (!name) throw new Error('请输入模型名称')
+    if (!source) return name
+    const known = supplierModels().find(({ id, upstreamModel }) => name === upstreamModel || name === id)
+    if (known) return known.id
+    const added = await addModel(profile, source, name)
+    checkPage()
+    return added.model
+  }
+
+  root.classList.add('model-picker')
+  draw()
+  return {
+    setNativeModels(result) {
+      native = result
+      draw()
+    },
+    enabled: () => source !== '',
+    resolve,
+  }
+}
+
+function providerNote({ provider, providerName, sessionProvider, warning }: NativeModelList): string {
+  const name = providerName || provider
+  const changed = sessionProvider && sessionProvider !== provider
+  return [name && `原生供应商：${name}`, warning, changed && '原生供应商已改变，重新连接后生效']
+    .filter(Boolean)
+    .join(' · ')
+}

@@ -1,5 +1,5 @@
 import { playwright } from '@vitest/browser-playwright'
-import type { Plugin } from 'vite'
+import { build, type Plugin, type Rolldown } from 'vite'
 import { defineConfig } from 'vitest/config'
 import { pagePackages } from './scripts/page-packages.ts'
 import { findChromium } from './scripts/programs.ts'
@@ -18,9 +18,20 @@ const woff2Only: Plugin = {
 /** Draws the icons of index.html, so that they stand in the first frame. */
 const frameIcons: Plugin = { name: 'frame-icons', transformIndexHtml: { order: 'pre', handler: fillIcons } }
 
+/** The bridge object must stand before the theme and all modules: a classic script, and so a build of its own. */
+const nativeScript: Plugin = {
+  name: 'native-script',
+  async generateBundle() {
+    const lib = { entry: 'practice/native-script.ts', formats: ['iife' as const], name: 'native' }
+    const built = await build({ configFile: false, logLevel: 'error', build: { write: false, lib } })
+    const [{ output }] = built as [Rolldown.RolldownOutput]
+    this.emitFile({ type: 'asset', fileName: 'native.js', source: output[0].code })
+  },
+}
+
 export default defineConfig({
   base: './', // the app works at any path
-  plugins: [frameIcons, woff2Only],
+  plugins: [frameIcons, nativeScript, woff2Only],
   worker: { format: 'es' },
   // A package that Vite discovers while a page runs makes it reload that page, in the middle of a test.
   optimizeDeps: { include: pagePackages(), noDiscovery: true },

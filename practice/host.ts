@@ -4,6 +4,7 @@ import {
   createConnector,
   type HostReply,
   type HostRequest,
+  unreachable,
 } from './connector/connector'
 import { emit, rewind } from './connector/events'
 import { type HostSession, pause, sessionOf, update, type World } from './connector/world'
@@ -59,9 +60,6 @@ interface Fault {
   /** Comes after it: settles when the reply may go. */
   reply?(signal?: AbortSignal): Promise<void>
 }
-
-/** What a browser says when there is no way to the host. */
-const unreachable = () => new TypeError('Failed to fetch')
 
 /** A host of a test's own. Its agents work a hundred times faster than life, and its ids count up. */
 export function startHost(options: ConnectorOptions = {}): PracticeHost {

@@ -1,73 +1,111 @@
-import { createReadStream, existsSync, statSync } from 'node:fs'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import { extname, join, normalize, sep } from 'node:path'
+import { once, setMaxListeners } from 'node:events'
+import { readFileSync } from 'node:fs'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { buffer } from 'node:stream/consumers'
-import { pipeline } from 'node:stream/promises'
-import { createGzip, gzipSync } from 'node:zlib'
+import { gzipSync } from 'node:zlib'
+import { createCore } from '../desktop/core/core'
+import { desktopApp } from '../desktop/node/app'
+import { bridgeServer } from '../desktop/node/bridge-server'
+import { acceptsGzip, answering, htmlType, serveFile } from '../desktop/node/built-files'
+import { foldersOf } from '../desktop/node/data-folder'
+import { readConnectorPackage } from '../desktop/node/host-setup'
+import { nodePlatform } from '../desktop/node/platform'
 import { authorizationPage } from './connector/config/authorization-page'
-import { createConnector, type HostReply, type HostRequest } from './connector/connector'
-import { pairingCode, refuseUnpaired } from './connector/system'
+import {
+  type Connector,
+  type ConnectorOptions,
+  createConnector,
+  type HostReply,
+  type HostRequest,
+  unreachable,
+} from './connector/connector'
+import { connectorVersion, pairingCode, refuseUnpaired } from './connector/system'
+import { bodyOf } from './machine/http'
+import { listenForPractice, useOwnShell } from './machine/local'
+import { madeUpMachine } from './machine/machine'
+import { withMadeUpMachines } from './machine/platform'
+import { profileOf } from './machine/seed'
+import { practiceServer, practiceServers, thisComputer } from './machine/seeds'
 
-// The built app and the practice host behind HTTP, for this machine alone.
+// What `npm start` runs, for this computer alone: the desktop app on one port, and on the port before it the
+// first practice server's connector, with the app as a browser meets it.
 
 const base = '/vantle-api'
 const port = Number(process.env.PORT || 18_866)
-const root = join(import.meta.dirname, '..', 'dist')
-// A later start has a higher revision, so that no browser mixes its conversations with those of an earlier one.
-const connector = createConnector({
-  revision: Math.floor(Date.now() / 1_000),
-  origin: `http://127.0.0.1:${port}`,
-})
-let connected = true
+const project = join(import.meta.dirname, '..')
+const root = join(project, 'dist')
+/** Aborted while the practice connectors are switched off. */
+let power = switchedOn()
 
-const types: Record<string, string> = {
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.mjs': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.json': 'application/json',
-  '.svg': 'image/svg+xml',
-  '.txt': 'text/plain; charset=utf-8',
-  '.wasm': 'application/wasm',
-  '.woff2': 'font/woff2',
-  '.png': 'image/png',
+function switchedOn(): AbortController {
+  const power = new AbortController()
+  setMaxListeners(0, power.signal) // one for each request that waits
+  return power
 }
-const compressed = new Set(['.html', '.js', '.mjs', '.css', '.json', '.svg', '.txt', '.wasm'])
 
-const server = createServer((request, response) => {
-  const answer = request.url?.startsWith(`${base}/`) ? answerCall : serveFile
-  answer(request, response).catch(error => {
-    if (response.destroyed) return // the browser has gone away
-    console.error(error)
-    if (!response.headersSent) response.writeHead(500)
-    response.end()
-  })
-})
+// The practice servers
 
-async function answerCall(request: IncomingMessage, response: ServerResponse): Promise<void> {
-  if (!connected) {
-    request.socket.destroy()
-    return
+function startConnector(options: ConnectorOptions): Connector {
+  // A later start has a higher revision, so that no browser mixes its conversations with those of an earlier one.
+  const revision = Math.floor(Date.now() / 1_000)
+  const connector = createConnector({ revision, origin: `http://127.0.0.1:${port}`, ...options })
+  const handle = (request: HostRequest) =>
+    new Promise<HostReply>((resolve, reject) => {
+      const { signal } = power
+      const cut = () => reject(unreachable())
+      if (signal.aborted) return cut()
+      signal.addEventListener('abort', cut)
+      connector
+        .handle(request)
+        .then(resolve, reject)
+        .finally(() => signal.removeEventListener('abort', cut))
+    })
+  return { ...connector, handle }
+}
+
+const machines = practiceServers.map(seed => madeUpMachine(seed, startConnector))
+const machineOf = (seed: typeof practiceServer) => machines.find(machine => machine.seed === seed)!
+for (const machine of machines) machine.listen = listenForPractice
+process.on('exit', useOwnShell(machineOf(thisComputer)))
+
+// The desktop app
+
+function namedPackage() {
+  try {
+    return process.env.VANTLE_CONNECTOR ? readConnectorPackage(process.env.VANTLE_CONNECTOR) : undefined
+  } catch (error) {
+    return giveUp((error as Error).message)
   }
-  const gone = new AbortController()
-  response.on('close', () => gone.abort())
-  const { method = 'GET', headers } = request
-  const path = request.url!.slice(base.length)
-  const body = await readBody(request)
-  const call: HostRequest = { method, path, body, signal: gone.signal }
-  const reply = refuseUnpaired(call, headers.authorization) ?? (await connector.handle(call))
-  if (connected) sendReply(response, reply, acceptsGzip(request))
-  else request.socket.destroy()
 }
 
-async function readBody(request: IncomingMessage): Promise<unknown> {
-  const bytes = await buffer(request)
-  const type = request.headers['content-type'] ?? ''
-  if (!type.startsWith('multipart/')) return bytes.length ? JSON.parse(bytes.toString()) : undefined
-  const form = await new Response(bytes, { headers: { 'Content-Type': type } }).formData()
-  const file = form.get('file') as File
-  return { file: { name: file.name, type: file.type, bytes: new Uint8Array(await file.arrayBuffer()) } }
+const folders = foldersOf(project)
+const connectorPackage = namedPackage()
+const platform = withMadeUpMachines(nodePlatform(folders, connectorPackage), machines)
+const { version } = JSON.parse(readFileSync(join(project, 'package.json'), 'utf8'))
+const app = desktopApp(folders, version, connectorPackage?.version ?? connectorVersion)
+
+// The browser mode
+
+async function answer(
+  request: IncomingMessage,
+  response: ServerResponse,
+  signal: AbortSignal,
+): Promise<void> {
+  const { method = 'GET', url = '/', headers } = request
+  const practicePage = authorizationPage(url)
+  if (practicePage) return void response.writeHead(200, { 'Content-Type': htmlType }).end(practicePage)
+  if (!url.startsWith(`${base}/`)) return serveFile(root, request, response)
+
+  const call = {
+    method,
+    path: url.slice(base.length),
+    body: await bodyOf(request, headers['content-type']),
+    signal,
+  }
+  const { connector } = machineOf(practiceServer)
+  const reply = refuseUnpaired(call, headers.authorization) ?? (await connector!.handle(call))
+  sendReply(response, reply, acceptsGzip(request))
 }
 
 function sendReply(response: ServerResponse, { status, body }: HostReply, gzip: boolean): void {
@@ -81,57 +119,48 @@ function sendReply(response: ServerResponse, { status, body }: HostReply, gzip: 
   else response.writeHead(status, { ...headers, 'Content-Encoding': 'gzip' }).end(gzipSync(text))
 }
 
-const acceptsGzip = ({ headers }: IncomingMessage) => /\bgzip\b/.test(String(headers['accept-encoding']))
-
-async function serveFile(request: IncomingMessage, response: ServerResponse): Promise<void> {
-  const practicePage = authorizationPage(request.url ?? '/')
-  if (practicePage) {
-    response.writeHead(200, { 'Content-Type': types['.html'] }).end(practicePage)
-    return
-  }
-  const file = fileOf(request.url ?? '/')
-  if (!file) {
-    response.writeHead(404, { 'Content-Type': 'text/plain; charset=utf-8' }).end('找不到这个文件')
-    return
-  }
-  const extension = extname(file)
-  const gzip = compressed.has(extension) && acceptsGzip(request)
-  response.writeHead(200, {
-    'Content-Type': types[extension] ?? 'application/octet-stream',
-    // Built files carry a hash of their content in their name.
-    'Cache-Control': /-[\w-]{8}\.\w+$/.test(file) ? 'public, max-age=31536000, immutable' : 'no-cache',
-    ...(gzip && { 'Content-Encoding': 'gzip' }),
-  })
-  if (gzip) await pipeline(createReadStream(file), createGzip(), response)
-  else await pipeline(createReadStream(file), response)
-}
-
-/** A file of the built app, and of nothing else. */
-function fileOf(url: string): string | null {
-  let path: string
-  try {
-    path = decodeURIComponent(new URL(url, 'http://localhost').pathname)
-  } catch {
-    return null
-  }
-  const file = normalize(join(root, path === '/' ? 'index.html' : path))
-  const inside = file.startsWith(root + sep) && !path.includes('\0')
-  return inside && existsSync(file) && statSync(file).isFile() ? file : null
-}
-
-server.on('error', (error: NodeJS.ErrnoException) => {
-  if (error.code !== 'EADDRINUSE') throw error
-  console.error(`端口 ${port} 已被占用。换一个端口：PORT=18867 npm start`)
-  process.exit(1)
+const browserMode = createServer(answering(answer, console.error))
+browserMode.prependListener('request', ({ url, socket }) => {
+  if (power.signal.aborted && url?.startsWith(`${base}/`)) socket.destroy()
 })
 
-server.listen(port, '127.0.0.1', () => {
-  console.log(`Vantle Agent: http://127.0.0.1:${port}/`)
-  console.log(`配对码: ${pairingCode}`)
-  console.log('按回车关闭或恢复连接服务（页面仍可打开），按 Ctrl+C 退出。')
-  createInterface({ input: process.stdin }).on('line', () => {
-    connected = !connected
-    if (!connected) server.closeAllConnections()
-    console.log(connected ? '连接服务已恢复。' : '连接服务已关闭，页面仍可打开。')
+// The start
+
+function giveUp(message: string): never {
+  console.error(message)
+  process.exit(1)
+}
+
+async function listen(server: Server, on: number): Promise<void> {
+  await once(server.listen(on, '127.0.0.1'), 'listening').catch(({ code }) => {
+    const reason = code === 'EADDRINUSE' ? '已被占用' : '无法使用'
+    giveUp(`端口 ${on} ${reason}。应用需要 PORT 和 PORT + 1 两个端口，换一组：PORT=${port + 10} npm start`)
   })
+}
+
+if (!Number.isInteger(port) || port < 1 || port > 65_534) giveUp('PORT 应是 1 到 65534 之间的整数')
+// First the port: a second start must end before it touches the data of the first.
+await listen(browserMode, port)
+const core = createCore(platform, app, practiceServers.map(profileOf))
+const { server: desktop, key } = bridgeServer(core, root)
+await listen(desktop, port + 1)
+
+process.on('exit', core.close)
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit())
+// Open terminals and forwards are worth more than a clean end. The error's words may hold anything.
+process.on('uncaughtException', error => platform.log('process', '-', error.name))
+
+console.log(`Vantle Agent: http://127.0.0.1:${port + 1}/#${key}`)
+console.log(`练习手机: http://127.0.0.1:${port + 1}/?phone#${key}`)
+console.log(`浏览器模式: http://127.0.0.1:${port}/`)
+console.log(`配对码: ${pairingCode}`)
+console.log('按回车关闭或恢复练习连接服务（页面仍可打开），按 Ctrl+C 退出。')
+
+createInterface({ input: process.stdin }).on('line', () => {
+  if (power.signal.aborted) power = switchedOn()
+  else {
+    browserMode.closeAllConnections()
+    power.abort()
+  }
+  console.log(power.signal.aborted ? '连接服务已关闭，页面仍可打开。' : '连接服务已恢复。')
 })

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
 export interface NeededProgram {
@@ -13,10 +13,20 @@ export interface NeededProgram {
 /** What the tests need besides Node. `npm test` installs what is missing, where it may. */
 export const neededPrograms: Record<string, NeededProgram> = {
   Chromium: { find: findChromium, packages: ['chromium', 'fonts-noto-cjk'] },
+  OpenSSH: { find: () => findProgram('sshd'), packages: ['openssh-server'], beforeInstall: keepSshdOff },
+  tmux: { find: () => findProgram('tmux'), packages: ['tmux'] },
   dash: { find: () => findProgram('dash'), packages: ['dash'] },
   Git: { find: () => findProgram('git'), packages: ['git'] },
   'Python 3.10 with venv': { find: findPython, packages: ['python3', 'python3-venv'] },
   'ssh-keygen': { find: () => findProgram('ssh-keygen'), packages: ['openssh-client'] },
+}
+
+/** Else Debian starts the server as soon as it is installed, and opens port 22. */
+function keepSshdOff(): void {
+  const file = '/etc/ssh/sshd_not_to_be_run'
+  console.log(`Creating ${file}, so that no SSH server starts by itself.`)
+  mkdirSync('/etc/ssh', { recursive: true })
+  writeFileSync(file, '')
 }
 
 /** The path of the first of these programs that is there. Servers lie outside a user's `PATH`. */

@@ -3,17 +3,17 @@ import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { installPackages, root } from './setup.mjs'
 
-// Serves the app and the practice host on this machine. Needs nothing but Node.
+// Serves the desktop app and the practice servers on this machine. Needs nothing but Node.
 
 const changed = path => statSync(join(root, path)).mtimeMs
 
 /** The app has been built, and nothing that it is made of has changed since. */
 function isBuilt() {
   if (!existsSync(join(root, 'dist/index.html'))) return false
-  const sources = ['src', 'public'].flatMap(folder =>
+  const sources = ['src', 'public', 'desktop/core', 'desktop/page', 'practice/phone'].flatMap(folder =>
     readdirSync(join(root, folder), { recursive: true }).map(file => join(folder, file)),
   )
-  const files = [...sources, 'index.html', 'vite.config.ts', 'package-lock.json']
+  const files = [...sources, 'index.html', 'practice/native-script.ts', 'vite.config.ts', 'package-lock.json']
   return Math.max(...files.map(changed)) < changed('dist/index.html')
 }
 

@@ -76,6 +76,9 @@ export interface Connector {
   handle(request: HostRequest): Promise<HostReply>
 }
 
+/** How a connector that is out of reach fails: with what a browser says then. */
+export const unreachable = () => new TypeError('Failed to fetch')
+
 const answers: Answers = {
   ...systemAnswers,
   ...hostSharingAnswers,

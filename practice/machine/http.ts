@@ -1,6 +1,6 @@
 import { lineFailure } from '../../desktop/core/failure'
 import type { Bytes, HttpReply, HttpRequest } from '../../desktop/core/platform'
-import type { Connector, HostRequest } from '../connector/connector'
+import { type Connector, type HostRequest, unreachable } from '../connector/connector'
 import { refuseUnpaired } from '../connector/system'
 
 /** A practice connector as one that speaks HTTP. */
@@ -16,10 +16,7 @@ export async function answerHttp(connector: Connector, request: HttpRequest): Pr
     refuseUnpaired(call, headers.Authorization) ??
     (await connector.handle(call).catch(error => {
       signal?.throwIfAborted()
-      // A host that is offline fails as `fetch` does; anything else is a fault of the practice host.
-      throw error instanceof TypeError && error.message === 'Failed to fetch'
-        ? lineFailure('connection')
-        : error
+      throw error.message === unreachable().message ? lineFailure('connection') : error
     }))
   return body instanceof Uint8Array
     ? { status, contentType: 'application/octet-stream', body: once(body) }

@@ -1,0 +1,185 @@
+import { once } from 'node:events'
+import * as fs from 'node:fs'
+import { get } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { afterAll, assert, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { WebSocket } from 'ws'
+import { patiently } from '../practice/harness/core-page'
+import { startOpenSsh } from '../practice/harness/node/openssh'
+import { npmStart } from '../practice/harness/node/start'
+import { findChromium } from '../scripts/programs'
+import type { Calls, HostKeyPrompt, SshChannelInfo } from '../src/shell/bridge'
+
+// The whole way: the built page in Chromium, the process of `npm start`, OpenSSH and tmux.
+
+const home = fs.mkdtempSync(join(tmpdir(), 'vantle-data-'))
+let app: Awaited<ReturnType<typeof npmStart>>
+let browser: Browser
+
+beforeAll(async () => {
+  ;[app, browser] = await Promise.all([npmStart(home), chromium.launch({ executablePath: findChromium() })])
+}, 600_000) // it may have to build the app first
+
+afterAll(async () => {
+  await Promise.all([browser?.close(), app?.stop()])
+  fs.rmSync(home, { recursive: true })
+})
+
+async function open(address: string): Promise<Page> {
+  const page = await browser.newPage({ viewport: { width: 390, height: 844 } })
+  const errors: Error[] = []
+  page.on('pageerror', error => errors.push(error)).setDefaultTimeout(patiently.timeout)
+  onTestFinished(async () => {
+    await page.close()
+    assert.isEmpty(errors)
+  })
+  await page.goto(address)
+  return page
+}
+
+/** Calls the bridge object as the app does, and takes the reply before the app would drop it. */
+function call<Name extends keyof Calls>(page: Page, name: Name, ...args: Parameters<Calls[Name]>) {
+  return page.evaluate(`new Promise((resolve, reject) => {
+    const [id, before] = [String(Math.random()), nativeReply]
+    nativeReply = (to, value, error) => to !== id ? before(to, value, error) : error ? reject(new Error(error)) : resolve(value)
+    Native.${name}(id, ...${JSON.stringify(args)})
+  })`) as Promise<ReturnType<Calls[Name]>>
+}
+
+/** Trusts the server's host key, and opens a shell. */
+async function connect(page: Page, profile: string): Promise<string> {
+  const { fingerprint } = (await call(page, 'sshConnect', profile, 80, 24)) as HostKeyPrompt
+  await call(page, 'sshTrust', profile, fingerprint)
+  return ((await call(page, 'sshConnect', profile, 80, 24)) as SshChannelInfo).id
+}
+
+const type = (page: Page, channel: string, text: string) =>
+  page.evaluate(([channel, text]) => Native?.sshInput?.(channel, text), [channel, text] as const)
+const snapshot = (page: Page, channel: string) =>
+  page.evaluate(channel => JSON.parse(Native!.sshSnapshot!(channel)).data as string, channel)
+
+test('nothing gets through without the key, from another origin or under another name', async () => {
+  const { host } = new URL(app.desktop)
+  const own = { Host: host, Origin: `http://${host}` }
+  const cases: [key: string, headers: object, admitted: boolean][] = [
+    [app.key, own, true],
+    ['', own, false],
+    [`${app.key.slice(1)}x`, own, false],
+    [app.key, { ...own, Origin: app.browser.slice(0, -1) }, false],
+    [app.key, { ...own, Origin: 'null' }, false],
+    [
+      app.key,
+      { Host: `rebound.example:${app.port + 1}`, Origin: `http://rebound.example:${app.port + 1}` },
+      false,
+    ],
+  ]
+  for (const [key, headers, admitted] of cases) {
+    const what = JSON.stringify([key, headers])
+    const options = { method: 'POST', headers: { ...headers, Authorization: `Bearer ${key}` } }
+    const [reply] = await once(get(`http://${host}/bridge/begin`, options), 'response')
+    assert.equal(reply.resume().statusCode, admitted ? 200 : 403, what)
+    assert.notMatch(Object.keys(reply.headers).join(), /access-control|cookie/)
+
+    const socket = new WebSocket(`ws://${host}/bridge`, key || [], { headers: { ...headers } })
+    assert.equal(await once(socket, 'open').then(Boolean, () => false), admitted, what)
+    if (!admitted) continue
+    socket.send('{"call":"constructor","id":"1","args":[]}')
+    await new Promise(resolve =>
+      socket.on('message', data => String(data).includes('InvalidArgument') && resolve(data)),
+    )
+    socket.send('null')
+    await once(socket, 'close')
+  }
+  assert.equal((await fetch(app.desktop)).headers.get('Content-Security-Policy'), "frame-ancestors 'none'")
+  assert.equal((await fetch(`http://${host}/..%2Fpackage.json`)).status, 404)
+})
+
+test('the app is paired from the start, sends and fetches files, and meets the connector of the browser mode', async () => {
+  const page = await open(app.desktop)
+  await page.locator('#recent-sessions .row-button').first().click()
+  assert.notInclude(page.url(), app.key)
+
+  const headers = { Authorization: 'Bearer practice' }
+  const ask = async (path: string) => (await fetch(`${app.browser}vantle-api${path}`, { headers })).json()
+  const [{ id: sid, project_id }] = await ask('/sessions')
+  const buffer = await page.screenshot()
+  page.once('filechooser', chooser => chooser.setFiles({ name: '截图.png', mimeType: 'image/png', buffer }))
+  const { items } = await call(page, 'pickMany', sid, 'image', '10')
+  const { dataUrl } = await ask(`/sessions/${sid}/image-data/${items[0]?.name}`)
+  assert.isTrue(dataUrl === `data:image/png;base64,${buffer.toString('base64')}`)
+
+  await page.evaluate('showDirectoryPicker = undefined')
+  const download = page.waitForEvent('download')
+  const paths = '["docs/login-timeout.csv","missing"]'
+  assert.deepEqual(await call(page, 'downloadProjectFiles', 'practice', project_id, paths), {
+    count: 1,
+    errors: ['missing：文件不存在'],
+  })
+  assert.include(fs.readFileSync(await (await download).path(), 'utf8'), '失败率')
+
+  const status = () =>
+    call(page, 'requestForProfile', 'practice', 'GET', '/health', '{}').then(Boolean, () => false)
+  for (const answers of [false, true]) {
+    app.pressEnter()
+    await expect.poll(status, patiently).toBe(answers)
+  }
+  const phone = await open(app.phone)
+  assert.deepEqual(await phone.evaluate('[typeof VantleDesktop, typeof Native.copy]'), [
+    'undefined',
+    'function',
+  ])
+  assert.deepEqual(await page.evaluate('[typeof VantleDesktop, typeof Native.copy]'), ['object', 'undefined'])
+})
+
+test('a terminal on a real server outlives a reload and a broken line, and the server a new start', async () => {
+  const sshd = await startOpenSsh()
+  onTestFinished(sshd.stop)
+  const page = await open(app.desktop)
+  const form = JSON.stringify({ name: '真实', ...sshd.form })
+  const id = (await call(page, 'profiles', 'save', form)).profiles.at(-1)!.id
+  const channel = await connect(page, id)
+  await page.evaluate(channel => Native?.sshBindTmux?.(channel, '构建'), channel)
+  await call(page, 'sshKeepConnection', channel, true)
+  await type(page, channel, `tmux new -s 构建 'echo 还在$((6*7)); cat'\n`)
+  await expect.poll(() => snapshot(page, channel), patiently).toContain('还在42')
+
+  await page.reload()
+  expect(await page.evaluate('JSON.parse(Native.sshSessions())')).toMatchObject([
+    { id: channel, tmuxTarget: '构建' },
+  ])
+  assert.include(await snapshot(page, channel), '还在42')
+  sshd.cut()
+  await expect
+    .poll(async () => (await snapshot(page, channel)).split('\x1b[?1049l').at(-1), patiently)
+    .toMatch(/attach-session.*还在42/s)
+
+  // The shell of this computer is real too, in a folder that goes with the process.
+  const own = await connect(page, 'this-computer')
+  await type(page, own, 'echo $((6*7)) >answer; ln -s / out; echo "[$VANTLE_HOME]"\n')
+  await expect.poll(() => snapshot(page, own), patiently).toContain('[]')
+  const files = (action: string, path: string) =>
+    call(page, 'sshFiles', 'this-computer', JSON.stringify({ action, path }))
+  const { path: folder = '' } = await files('list', '.')
+  assert.equal((await files('read', 'answer')).text, '42\n')
+  await expect(files('read', 'out/etc/passwd')).rejects.toThrow('临时主目录')
+
+  const old = app
+  await app.stop()
+  assert.isFalse(fs.existsSync(folder))
+  await expect(call(page, 'profiles', 'list', '{}')).rejects.toThrow(/BridgeClosed|BridgeTimeout/)
+  const written = fs.readdirSync(home).map(name => join(home, name))
+  for (const file of written) assert.equal(fs.statSync(file).mode & 0o777, 0o600, file)
+  const all = written.map(file => fs.readFileSync(file, 'utf8')).join() + old.said()
+  assert.notInclude(all, sshd.form.privateKey.split('\n')[3]!)
+  assert.notInclude(fs.readFileSync(join(home, 'servers.json'), 'utf8'), 'this-computer')
+
+  app = await npmStart(home, old.port)
+  await page.goto(old.desktop)
+  await page.getByText('请打开 npm start 显示的完整地址').waitFor()
+  assert.equal(await page.locator('#input').count(), 0)
+  await page.goto(app.desktop)
+  await page.locator('#input').waitFor({ state: 'attached' })
+  expect(await call(page, 'sshTmux', id, 'list', '')).toMatchObject({ sessions: [{ name: '构建' }] })
+})

@@ -1,0 +1,88 @@
+import ssh2, { type Client } from 'ssh2'
+import { Failure, lineFailure } from '../core/failure'
+import type { Login } from '../core/platform'
+import { networkFailure } from './network'
+import { fingerprintOf, unreadableKey } from './private-keys'
+
+/** One SSH connection that has logged in. */
+export interface Line {
+  client: Client
+  closed: Promise<void>
+  close(): void
+  /** Waits for a callback of ssh2, which may never come once the connection is gone. */
+  ask<T = void>(work: (done: (error?: Error | null, value?: T) => void) => unknown): Promise<T>
+}
+
+export function openLine({ host, port, username, credentials, trusts }: Login): Promise<Line> {
+  const client = new ssh2.Client()
+  const waiting = new Set<(failure: Failure) => void>()
+  let gone = false
+  const closed = new Promise<void>(resolve =>
+    client.once('close', () => {
+      gone = true
+      for (const fail of waiting) fail(lineFailure('connection'))
+      resolve()
+    }),
+  )
+  const line: Line = {
+    client,
+    closed,
+    close() {
+      client.end()
+      setTimeout(() => client.destroy(), 1_000).unref() // a dead line never confirms the end
+    },
+    ask<T>(work: (done: (error?: Error | null, value?: T) => void) => unknown) {
+      return new Promise<T>((resolve, reject) => {
+        const done = (error?: Error | null, value?: T) => {
+          waiting.delete(done)
+          if (error) reject(error)
+          else resolve(value as T)
+        }
+        waiting.add(done)
+        try {
+          if (gone) done(lineFailure('connection'))
+          else work(done)
+        } catch {
+          done(lineFailure('connection')) // it is going
+        }
+      })
+    },
+  }
+
+  // Some servers take a password only this way. A second question is not for a password.
+  let password = 'password' in credentials ? credentials.password : undefined
+  client.on('keyboard-interactive', (_name, _instructions, _language, prompts, answer) => {
+    answer(prompts.map(({ echo }, index) => (echo || index ? '' : (password ?? ''))))
+    if (prompts.length) password = undefined
+  })
+
+  return new Promise((resolve, reject) => {
+    client.on('ready', () => resolve(line))
+    client.on('error', error => {
+      reject(loginFailure(error))
+      client.destroy()
+    })
+    void closed.then(() => reject(lineFailure('connection')))
+    try {
+      client.connect({
+        ...{ host, port, username, ...credentials },
+        tryKeyboard: password !== undefined,
+        hostVerifier: (key: Buffer) => trusts(fingerprintOf(key)),
+        readyTimeout: 20_000,
+        keepaliveInterval: 10_000,
+        keepaliveCountMax: 3,
+      })
+      client.setNoDelay(true)
+    } catch {
+      reject(unreadableKey())
+    }
+  })
+}
+
+function loginFailure(error: Error & { level?: string }): Failure {
+  if (error.level === 'client-authentication') return lineFailure('ssh-auth')
+  if (error.level === 'client-timeout') return lineFailure('timeout')
+  if (error.level === 'handshake')
+    return new Failure('SSH 握手失败，请核对端口和服务器的加密算法', 'connection')
+  return networkFailure(error)
+}

@@ -1,0 +1,294 @@
+import { once } from 'node:events'
+import * as fs from 'node:fs'
+import { createServer, type RequestListener } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { gzipSync } from 'node:zlib'
+import ssh2 from 'ssh2'
+import { assert, expect, onTestFinished, test } from 'vitest'
+import { corePage, patiently } from '../../practice/harness/core-page'
+import { freePort, startOpenSsh, throwawayKey } from '../../practice/harness/node/openssh'
+import type { SshFileRequest, TmuxList } from '../../src/shell/bridge'
+import { createCore } from '../core/core'
+import { keptOutput } from '../core/output'
+import { desktopApp } from './app'
+import { foldersOf } from './data-folder'
+import { listen } from './network'
+import { nodePlatform } from './platform'
+import { logIn } from './ssh'
+
+/** The real core on the real platform, with a data folder of its own. */
+function startCore() {
+  const folders = foldersOf('', fs.mkdtempSync(join(tmpdir(), 'vantle-data-')))
+  const core = createCore(nodePlatform(folders), desktopApp(folders, '1', '1'))
+  onTestFinished(() => {
+    core.close()
+    fs.rmSync(folders.data, { recursive: true })
+  })
+  const written = () =>
+    fs.readdirSync(folders.data).map(name => fs.readFileSync(join(folders.data, name), 'utf8'))
+  return { core, page: corePage(core), written }
+}
+
+async function onOpenSsh() {
+  const sshd = await startOpenSsh()
+  onTestFinished(sshd.stop)
+  const { core, page } = startCore()
+  const id = await page.save(sshd.form)
+  await page.trust(id)
+  return { sshd, core, page, id }
+}
+
+async function serve(answer: RequestListener): Promise<number> {
+  const server = createServer(answer).listen(0, '127.0.0.1')
+  onTestFinished(() => void server.close().closeAllConnections())
+  await once(server, 'listening')
+  return (server.address() as AddressInfo).port
+}
+
+test('a shell speaks Chinese, follows the window, outlives a flood and says when it has ended', async () => {
+  const { sshd, page, id } = await onOpenSsh()
+  assert.equal((await page.call('profiles', 'list', {})).profiles[0]?.fingerprint, sshd.fingerprint())
+  const shell = await page.terminal(id)
+  page.command('sshResize', shell.id, 77, 21)
+  shell.type('stty size; echo $LANG $TERM\n')
+  await expect.poll(shell.text, patiently).toMatch(/21 77\s+C.UTF-8 xterm-256color/)
+  assert.isAtLeast((await page.call('sshLatency', shell.id)).ms, 0)
+
+  shell.type('yes 汉字😀汉字 | head -n 150000; echo 完$((6*7))\n')
+  await expect.poll(shell.text, patiently).toContain('完42')
+  assert.isAbove(shell.output.count, 4 * keptOutput)
+  assert.isAtMost(shell.text().length, keptOutput)
+  assert.notInclude(JSON.stringify(page.heard), '\ufffd')
+
+  await page.call('sshKeepConnection', shell.id, true)
+  shell.type('exit\n')
+  await expect.poll(() => shell.info()?.state, patiently).toBe('disconnected')
+  assert.isUndefined(shell.info()?.error)
+})
+
+test('when the network breaks, a kept terminal comes back into its tmux, and another says that it is lost', async () => {
+  const { sshd, page, id } = await onOpenSsh()
+  const names = (list: unknown) => (list as TmuxList).sessions.map(({ name, target }) => `${name} ${target}`)
+  assert.deepEqual(await page.call('sshTmux', id, 'list', ''), { installed: true, sessions: [] })
+  const [kept, plain] = [await page.terminal(id), await page.terminal(id)]
+  page.command('sshBindTmux', kept.id, '构建')
+  await page.call('sshKeepConnection', kept.id, true)
+  kept.type(`tmux new -s 构建长 -d; tmux new -s 'a b' -d; tmux new -s 构建 'echo 还在$((6*7)); cat'\n`)
+  await expect.poll(kept.text, patiently).toContain('还在42')
+
+  const before = kept.output.count
+  sshd.cut()
+  await expect.poll(plain.info, patiently).toMatchObject({ state: 'disconnected', error: 'SSH 连接已中断' })
+  await expect.poll(() => kept.text(before), patiently).toContain('还在42')
+  assert.equal(kept.info()?.state, 'connected')
+
+  assert.sameMembers(names(await page.call('sshTmux', id, 'stop', '构建')), ['a b $1', '构建长 构建长'])
+  assert.lengthOf(names(await page.call('sshTmux', id, 'stop', '构建')), 2, 'a name is no beginning of one')
+  await expect(page.call('sshTmux', id, 'stop', "x'; id; '")).rejects.toThrow('tmux 目标无效')
+})
+
+test('files are listed, copied and deleted without ever following a link', async () => {
+  const { sshd, page, id } = await onOpenSsh()
+  const at = (path: string) => join(sshd.home, path)
+  const files = (action: SshFileRequest['action'], path: string, more = {}) =>
+    page.call('sshFiles', id, { action, path, ...more })
+  for (const folder of ['项目/src', 'precious', 'many']) fs.mkdirSync(at(folder), { recursive: true })
+  for (let number = 0; number < 205; number++) fs.writeFileSync(at(`many/${number}`), '')
+  fs.writeFileSync(at('precious/keep'), '重要')
+  fs.writeFileSync(at('项目/run.sh'), '你好\n'.repeat(30_000), { mode: 0o750 })
+  fs.writeFileSync(at('项目/src/binary'), Buffer.from([1, 0, 2]))
+  fs.writeFileSync(at('项目/src/large'), 'a'.repeat(2 ** 20 + 1))
+  fs.symlinkSync('../precious', at('项目/link'))
+
+  const { path, entries = [] } = await files('list', './many/../项目')
+  assert.equal(path, at('项目'))
+  assert.deepEqual(
+    entries.map(({ name, directory, link, permissions }) => [name, directory, link, permissions.slice(0, 4)]),
+    [
+      ['link', true, true, 'lrwx'],
+      ['src', true, false, 'drwx'],
+      ['run.sh', false, false, '-rwx'],
+    ],
+  )
+  assert.isTrue((await files('list', 'many')).more)
+  assert.deepInclude(await files('list', 'many', { offset: 204 }), { more: false })
+  assert.equal((await files('read', '项目/link/keep')).text, '重要')
+
+  const refusals: [Parameters<typeof files>, string][] = [
+    [['read', '项目/src/binary'], '不是 UTF-8 文本'],
+    [['read', '项目/src/large'], '超过 1 MB'],
+    [['read', '/dev/zero'], '普通文件'],
+    [['list', 'nowhere'], '不存在'],
+    [['mkdir', 'many'], '目标已存在'],
+    [['rename', 'precious/keep', { target: '项目/run.sh' }], '目标已存在'],
+    [['copy', 'precious', { target: '项目/link/inner' }], '它自己里面'],
+    [['delete', '项目/..', { recursive: true }], '不能对这个路径'],
+  ]
+  for (const [request, words] of refusals) await expect(files(...request)).rejects.toThrow(words)
+
+  await files('copy', '项目', { target: '副本' })
+  assert.equal(fs.readlinkSync(at('副本/link')), '../precious')
+  assert.equal(fs.readFileSync(at('副本/run.sh'), 'utf8'), '你好\n'.repeat(30_000))
+  assert.equal(fs.statSync(at('副本/run.sh')).mode & 0o777, 0o750)
+  await files('delete', '项目/link/', { recursive: true })
+  await files('delete', '副本', { recursive: true, target: 'precious' })
+  assert.deepEqual([at('副本'), at('项目/link'), at('precious/keep')].map(fs.existsSync), [
+    false,
+    false,
+    true,
+  ])
+})
+
+test('a connector is reached through the tunnel, and a forward comes back on its port', async () => {
+  const { sshd, page, id } = await onOpenSsh()
+  const large = '数据'.repeat(500_000)
+  const agentPort = await serve(({ url, headers }, response) => {
+    if (url === '/pair') response.end('{"token":"t0ken"}')
+    else if (url === '/large') response.end(large)
+    else
+      response
+        .setHeader('Content-Encoding', 'gzip')
+        .end(gzipSync(JSON.stringify([url, headers.authorization, large])))
+  })
+  await page.save({ id, apiUrl: 'ssh://tunnel', agentPort: await freePort() })
+  assert.deepInclude((await page.call('serverDiagnose', id, 'agent')).checks[0], { code: 'agent-tunnel' })
+  await page.save({ id, agentPort })
+  await page.call('profiles', 'pair', { id, code: '1' })
+  assert.deepEqual(await page.call('requestForProfile', id, 'GET', '/a?b=1', '{}'), [
+    '/a?b=1',
+    'Bearer t0ken',
+    large,
+  ])
+
+  const form = { id: '', name: '服务', remoteHost: '127.0.0.1', remotePort: agentPort }
+  const rules = async () => (await page.call('portForward', id, 'list', {})).rules
+  const fetched = (url = '') => fetch(`${url}large`).then(reply => reply.text(), String)
+  await page.call('portForward', id, 'save', form)
+  await page.call('portForward', id, 'save', { ...form, localPort: agentPort })
+  await expect
+    .poll(rules, patiently)
+    .toMatchObject([
+      { state: 'listening' },
+      { state: 'failed', error: `本机端口 ${agentPort} 已被占用，请换一个端口` },
+    ])
+  const [rule] = await rules()
+  assert.isTrue((await fetched(rule?.url)) === large)
+  assert.include((await page.call('portForward', id, 'test', rule!)).test?.message, '可以连接')
+
+  sshd.cut()
+  await expect.poll(async () => (await rules())[0]?.state, patiently).toBe('reconnecting')
+  await expect.poll(async () => (await fetched(rule?.url)) === large, patiently).toBe(true)
+  await page.call('profiles', 'delete', { id })
+  assert.include(await fetched(rule?.url), 'fetch failed')
+})
+
+test('a key is installed once, on a line of its own, and is used only after it has logged in', async () => {
+  const { sshd, page, id } = await onOpenSsh()
+  const { keys, createdId } = await page.call('sshKeys', 'generate', { name: '笔记本', passphrase: '口令' })
+  const use = () => page.call('sshKeys', 'use', { id: createdId, profileId: id })
+  await expect(use()).rejects.toThrow('SSH 登录失败')
+  assert.equal((await page.call('profiles', 'list', {})).profiles[0]?.keyId, '')
+
+  const credentials = { privateKey: sshd.form.privateKey, passphrase: '' }
+  const machine = await logIn({
+    ...sshd.form,
+    system: 'linux',
+    wslDistribution: '',
+    credentials,
+    trusts: () => true,
+  })
+  for (const _ of 'twice') await machine.authorize(keys[0]!.publicKey)
+  machine.close()
+  const lines = fs.readFileSync(join(sshd.home, '.ssh/authorized_keys'), 'utf8').split('\n')
+  assert.deepEqual(lines.slice(1), [`${keys[0]?.publicKey} vantle-agent`, ''])
+
+  assert.equal((await use()).profiles?.profiles[0]?.keyId, createdId)
+  await expect(page.call('sshKeys', 'delete', { id: createdId })).rejects.toThrow('正在使用此密钥')
+})
+
+test('remote setup runs on the host, and a deploy says what it cannot do', async () => {
+  const { sshd, page, id } = await onOpenSsh()
+  await page.save({ id, agentPort: await freePort() })
+  assert.isTrue((await page.call('remoteSetup', id, 'detect', {})).tools?.tmux?.installed)
+  assert.include((await page.call('remoteSetup', id, 'deploy', { update: true })).error, '未做任何更改')
+  assert.deepEqual(
+    page.get('globalServerTasks').map(({ status }) => status),
+    ['completed', 'failed'],
+  )
+  assert.deepEqual(fs.readdirSync(sshd.home), ['.ssh'])
+})
+
+test('a password goes to a trusted host key only, and is neither told, stored nor logged', async () => {
+  const { page, written } = startCore()
+  const password = 'hunter2-秘密'
+  const got: string[] = []
+  let hostKey = throwawayKey().private
+  const { port, close } = await listen(0, socket =>
+    new ssh2.Server({ hostKeys: [hostKey] }, client =>
+      client
+        .on('error', () => {})
+        .on('authentication', login => {
+          // As many servers do, it takes a password only by asking for it.
+          if (login.method === 'password') got.push(login.password)
+          if (login.method !== 'keyboard-interactive') return login.reject()
+          login.prompt([{ prompt: 'Password:', echo: false }], ([answer = '']) => {
+            got.push(answer)
+            if (answer === password) login.accept()
+            else login.reject()
+          })
+        }),
+    ).injectSocket(socket),
+  )
+  onTestFinished(close)
+  const id = await page.save({ host: '127.0.0.1', port, password })
+  const login = async () => (await page.call('serverDiagnose', id, 'ssh-auth')).checks[0]
+
+  assert.deepInclude(await login(), { code: 'host-key' })
+  await expect(page.call('sshTrust', id, 'SHA256:any')).rejects.toThrow('重新连接')
+  await page.trust(id)
+  assert.isEmpty(got)
+  assert.deepInclude(await login(), { state: 'passed' })
+
+  got.length = 0
+  hostKey = throwawayKey().private
+  assert.deepInclude(await page.call('sshConnect', id, 80, 24), { needsTrust: true, changed: true })
+  await expect(page.call('sshFiles', id, { action: 'list', path: '.' })).rejects.toThrow(
+    '请先连接 SSH 并确认服务器指纹',
+  )
+  assert.isEmpty(got)
+
+  await page.trust(id)
+  await page.save({ id, password: `${password}!` })
+  assert.deepInclude(await login(), { code: 'ssh-auth' })
+  assert.include(written().join(), `sshFiles ${id} host-key`)
+  assert.notInclude(written().join() + JSON.stringify(page.heard), 'hunter2')
+})
+
+test('a token goes to its own connector only', async () => {
+  const { page, written } = startCore()
+  const seen: string[] = []
+  const port = await serve(({ url, headers }, response) => {
+    seen.push(`${url} ${headers.authorization ?? ''}`.trim())
+    if (url?.endsWith('/moved')) response.writeHead(307, { Location: '/elsewhere' }).end()
+    else if (url?.endsWith('/refused')) response.writeHead(409).end('{"detail":"不行"}')
+    else response.end('{"token":"t0ken"}')
+  })
+  const id = await page.save({ host: 'example.invalid', apiUrl: `http://127.0.0.1:${port}/api/` })
+  const get = (path: string) => page.call('requestForProfile', id, 'GET', path, '{}')
+  await page.call('profiles', 'pair', { id, code: '1' })
+  assert.notInclude(written().join() + JSON.stringify(page.heard), 't0ken')
+
+  await expect(get('/refused')).rejects.toMatchObject({ status: 409, message: '不行' })
+  await expect(get('/moved')).rejects.toMatchObject({ status: 307 })
+  for (const path of ['/../admin', '/%2e%2e/admin', '/..\\admin', '-other/x', '@evil.invalid/']) {
+    await expect(get(path)).rejects.toThrow('请求路径无效')
+  }
+  await page.save({ id, apiUrl: `http://127.0.0.1:${port}/other` })
+  await get('/x')
+  assert.deepEqual(seen, ['/api/pair', '/api/refused Bearer t0ken', '/api/moved Bearer t0ken', '/other/x'])
+
+  await page.save({ id, apiUrl: `https://127.0.0.1:${port}` })
+  assert.deepInclude((await page.call('serverDiagnose', id, 'agent')).checks[0], { code: 'tls' })
+})

@@ -1,0 +1,144 @@
+import type { Socket } from 'node:net'
+import type { ClientChannel } from 'ssh2'
+import { Failure, lineFailure } from '../core/failure'
+import type { Login, Machine, Shell, ShellOptions } from '../core/platform'
+import { type ConnectorPackage, type Exec, runHostSetup } from './host-setup'
+import { listen, request } from './network'
+import { sftpOf } from './sftp'
+import { openLine } from './ssh-line'
+import { attachCommand, tmuxCommands } from './tmux-commands'
+
+/** What is kept of a command's output, in characters. */
+const longestOutput = 16 * 2 ** 20
+/** Without these two, tmux draws Chinese as underscores. */
+const [term, env] = ['xterm-256color', { LANG: 'C.UTF-8' }]
+
+/** Logs in on a real server. `connector` is the package that a deploy may install. */
+export async function logIn(login: Login, connector?: ConnectorPackage): Promise<Machine> {
+  const line = await openLine(login)
+  const { client } = line
+  const windows = login.system === 'windows'
+  const wsl = login.system === 'wsl' ? `wsl.exe -d ${login.wslDistribution}` : ''
+
+  /** `use` is called before any of the channel's events can come. */
+  function session<T>(
+    open: (opened: (error: Error | undefined, channel: ClientChannel) => void) => void,
+    use: (channel: ClientChannel, done: (error: Error | null, value?: T) => void) => void,
+  ): Promise<T> {
+    return line.ask<T>(done =>
+      open((error, channel) => {
+        if (error) return done(sessionFailure(error))
+        // Piece by piece, a character that two packets share would break.
+        for (const stream of [channel, channel.stderr]) stream.setEncoding('utf8').on('error', () => {})
+        use(channel, done)
+      }),
+    )
+  }
+
+  const exec: Exec = (command, input, onOutput) =>
+    session(
+      opened => client.exec(wsl ? `${wsl} -- ${command}` : command, opened),
+      (channel, done) => {
+        const output = { stdout: '', stderr: '' }
+        const keep = (name: keyof typeof output) => (text: string) => {
+          if (output[name].length < longestOutput) output[name] += text
+        }
+        let code: number | undefined
+        channel.on('data', keep('stdout')).stderr.on('data', keep('stderr'))
+        if (onOutput) channel.on('data', onOutput)
+        channel.on('exit', (status: number | null) => (code = status ?? 128))
+        // The exit may come before the last output.
+        channel.on('close', () =>
+          code === undefined ? done(lineFailure('connection')) : done(null, { code, ...output }),
+        )
+        channel.end(input)
+      },
+    )
+
+  function shell({ columns: cols, rows, tmux, cli, output, ended }: ShellOptions): Promise<Shell> {
+    if (cli) throw new Failure('此客户端暂不支持 Windows CLI 视图')
+    const pty = { term, cols, rows }
+    return session(
+      opened =>
+        wsl ? client.exec(`${wsl} --cd ~`, { pty, env }, opened) : client.shell(pty, { env }, opened),
+      (channel, done) => {
+        let exited = false
+        channel.on('data', output).stderr.on('data', output)
+        channel.on('exit', () => (exited = true)).on('close', () => ended(exited))
+        if (tmux) channel.write(attachCommand(tmux))
+        done(null, {
+          write: text => channel.write(text),
+          resize: (columns, rows) => channel.setWindow(rows, columns, 0, 0),
+          close: () => channel.close(),
+        })
+      },
+    )
+  }
+
+  async function tunnel(host: string, port: number): Promise<ClientChannel> {
+    const channel = await line
+      .ask<ClientChannel>(done => client.forwardOut('127.0.0.1', 0, host, port, done))
+      .catch(({ reason }) => {
+        throw lineFailure(
+          reason === 2 ? 'agent-tunnel' : typeof reason === 'number' ? 'forwarding' : 'connection',
+        )
+      })
+    return channel.on('error', () => {})
+  }
+
+  /** Each direction ends by itself, and only when all that it has got is passed on. */
+  function join(socket: Socket, channel: ClientChannel): void {
+    socket.pipe(channel).pipe(socket)
+    channel.on('close', () => socket.destroySoon())
+    socket.on('close', () => hangUp(channel))
+    if (socket.destroyed) hangUp(channel)
+  }
+
+  return {
+    closed: line.closed,
+    close: line.close,
+    // ssh2 has no ping. To give up a port that was never taken is one round trip, and opens nothing.
+    ping: () =>
+      line.ask(done =>
+        client.unforwardIn('127.0.0.1', 1, error =>
+          done(/No response/.test(error?.message ?? '') ? lineFailure('connection') : null),
+        ),
+      ),
+
+    async request(port, asked) {
+      const channel = await tunnel('127.0.0.1', port)
+      const giveUp = () => hangUp(channel)
+      if (asked.signal?.aborted) giveUp()
+      asked.signal?.throwIfAborted()
+      asked.signal?.addEventListener('abort', giveUp)
+      return request(`http://127.0.0.1:${port}`, asked, {
+        createConnection: () => channel as unknown as Socket,
+      })
+    },
+    reach: async (host, port) => hangUp(await tunnel(host, port)),
+    forward: (localPort, host, port) =>
+      listen(localPort, socket =>
+        tunnel(host, port).then(
+          channel => join(socket, channel),
+          () => socket.destroy(),
+        ),
+      ),
+
+    shell,
+    ...(windows
+      ? { tmuxSessions: async () => null, stopTmux: async () => {} }
+      : tmuxCommands(script => exec('sh -s', script))),
+    ...sftpOf(line),
+    setup: (action, body, progress) => runHostSetup({ exec, windows, connector }, action, body, progress),
+  }
+}
+
+/** A channel is freed only when what it still holds has been read. */
+function hangUp(channel: ClientChannel): void {
+  channel.unpipe().resume().close()
+}
+
+function sessionFailure(error: Error): Failure {
+  if (/No response/.test(error.message)) return lineFailure('connection')
+  return new Failure('服务器拒绝打开新的会话，请先关闭一个终端，或检查 SSH 配置', 'SessionRefused')
+}

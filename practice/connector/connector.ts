@@ -10,6 +10,7 @@ import { eventAnswers } from './history'
 import { hostSharingAnswers } from './host-sharing'
 import { lifecycleAnswers } from './lifecycle/lifecycle'
 import { recoveryAnswers } from './lifecycle/recovery'
+import { newProjectAnswers } from './new-projects'
 import { officePushAnswers } from './office-push'
 import { projectAnswers } from './projects'
 import { queueAnswers } from './queue'
@@ -83,6 +84,7 @@ const answers: Answers = {
   ...systemAnswers,
   ...hostSharingAnswers,
   ...projectAnswers,
+  ...newProjectAnswers,
   ...officePushAnswers,
   ...sessionAnswers,
   ...lifecycleAnswers,

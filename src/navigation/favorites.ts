@@ -20,6 +20,12 @@ export function toggleFavorite(id: string): void {
   hooks.renderHome?.()
 }
 
+/** Forgets the stars of sessions that are gone. */
+export function dropFavorites(ids: string[]): void {
+  for (const id of ids) favorites.delete(id)
+  writePreference(key, [...favorites])
+}
+
 export function starButton(id: string) {
   const starred = favorites.has(id)
   const title = starred ? '取消收藏' : '收藏会话'

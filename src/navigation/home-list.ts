@@ -1,18 +1,24 @@
-import { html, render } from 'lit-html'
+import { html, nothing, render } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { emptyNote, openSession } from '../conversation/messages/recent-sessions'
+import { errorText } from '../shell/errors'
 import { $, update } from '../shell/frame/elements'
-import type { IconName } from '../shell/frame/icons'
 import { icon } from '../shell/frame/icons'
+import { toast } from '../shell/frame/notices'
 import { emptyState } from '../shell/frame/parts'
 import { setView } from '../shell/frame/views'
 import { hooks } from '../shell/hooks'
 import { store } from '../shell/store'
 import { codexSideChat, selectSession } from '../shell/sync/sessions'
-import type { ListFilter, SessionState } from '../shell/types'
+import type { GroupHomeEntry, ListFilter, SessionState } from '../shell/types'
 import { favorites, starButton } from './favorites'
 import { pairing } from './pairing'
 import { matchesSession, requestLabel, statusLabel } from './session-status'
+import { unreadDot } from './tree-folder'
+
+type HomeEntry = SessionState | GroupHomeEntry
+
+const isGroup = (entry: HomeEntry) => 'groupId' in entry
 
 const recentRows = 8
 const filteredRows = 100
@@ -30,15 +36,17 @@ export function renderHome(): void {
   update($<HTMLButtonElement>('home-continue'), {
     disabled: sessions.every(({ status }) => status === 'archived'),
   })
-  const rows = sessions
-    .filter(session => session.status !== 'archived' && !codexSideChat(session))
-    .filter(session => matchesSession(session, homeFilter, favorites))
+  const listed = sessions.filter(session => session.status !== 'archived' && !codexSideChat(session))
+  const rows = [...listed, ...((paired && hooks.homeGroupSessions?.()) || [])]
+    .filter(entry => matchesSession(entry, homeFilter, favorites))
     .sort((one, other) => lastChange(other) - lastChange(one))
     .slice(0, homeFilter === 'all' ? recentRows : filteredRows)
-  render(rows.length ? repeat(rows, session => session.id, rowView) : emptyList(), $('recent-sessions'))
+  render(rows.length ? repeat(rows, entry => entry.id, rowView) : emptyList(), $('recent-sessions'))
+  hooks.renderSshHome?.()
+  hooks.refreshHomeGroups?.()
 }
 
-function lastChange({ updated, created }: SessionState): number {
+function lastChange({ updated, created }: Pick<SessionState, 'updated' | 'created'>): number {
   return updated ?? created ?? 0
 }
 
@@ -54,24 +62,36 @@ function emptyList() {
   )
 }
 
-function rowView(session: SessionState) {
-  const { id, title, project_name } = session
-  const request = requestLabel(session)
+function rowView(entry: HomeEntry) {
+  const { id, title, project_name } = entry
+  const unread = isGroup(entry) && entry.groupUnread
   return html`<div class="row">
-    <button class="row-button" type="button" data-id=${id} @click=${() => openSession(id)}>${stateIcon(session)}<span
-      class="words"><b class="cut">${title}</b><small class="cut">${project_name || 'Codex'} · ${
-        request ? html`<span class="wait">${request}</span>` : statusLabel(session)
-      }</small></span></button>${starButton(id)}</div>`
+    <button class="row-button" type="button" data-id=${id} @click=${() => open(entry)}>
+      ${stateIcon(entry)}
+      <span class="words">
+        <b class="cut">${title}</b>
+        <small class="cut">${project_name || 'Codex'} · ${stateText(entry)}</small>
+      </span>
+    </button>
+    <span class="end">${unread ? unreadDot() : nothing}${starButton(id)}</span>
+  </div>`
 }
 
-function stateIcon({ status, request_count }: SessionState) {
-  const [name, look]: [IconName, string?] =
-    status === 'running'
-      ? ['loader-circle', 'spin']
-      : request_count
-        ? ['message-circle-question', 'wait']
-        : ['message-square']
-  return icon(name, look)
+function stateIcon(entry: HomeEntry) {
+  if (entry.status === 'running') return icon('loader-circle', 'spin')
+  if (isGroup(entry)) return icon('users')
+  return entry.request_count ? icon('message-circle-question', 'wait') : icon('message-square')
+}
+
+function stateText(entry: HomeEntry) {
+  if (isGroup(entry)) return entry.groupLabel
+  const request = requestLabel(entry)
+  return request ? html`<span class="wait">${request}</span>` : statusLabel(entry)
+}
+
+function open(entry: HomeEntry): void {
+  if (isGroup(entry)) hooks.openHomeGroup?.(entry.groupId).catch(error => toast(errorText(error)))
+  else void openSession(entry.id)
 }
 
 /** Back to the open conversation, or to the chat's list of recent ones. */

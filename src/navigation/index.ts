@@ -1,12 +1,26 @@
 import './navigation.css'
+import { $ } from '../shell/frame/elements'
 import { provide } from '../shell/hooks'
 import { continueSession, renderHome } from './home-list'
 import { newSession } from './new-session'
+import { addProject, promptLibrary, sessionMenu } from './pages'
 import { pairing } from './pairing'
 import { leaveExpiredSideChat } from './sessions/expired-side-chat'
+import { refreshNativeRecent } from './threads/native-threads'
 import { renderSidebar } from './workspace-tree'
 
 /** Projects and sessions, and the way to a server. */
 export function initNavigation(): void {
-  provide({ renderSidebar, renderHome, continueSession, newSession, pairing, leaveExpiredSideChat })
+  provide({
+    renderSidebar,
+    renderHome,
+    continueSession,
+    newSession,
+    pairing,
+    sessionMenu,
+    promptLibrary,
+    leaveExpiredSideChat,
+    refreshNativeRecent,
+  })
+  $('add-project').addEventListener('click', () => addProject())
 }

@@ -1,16 +1,16 @@
 import { html, nothing } from 'lit-html'
-import { writeText } from '../conversation/composer/composer'
 import { untitled } from '../conversation/composer/send'
 import { errorText, isAbort } from '../shell/errors'
 import { closeModal, openPage } from '../shell/frame/dialog'
-import { $ } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
 import { toast } from '../shell/frame/notices'
 import { choice } from '../shell/frame/option-picker'
 import { store } from '../shell/store'
-import { refreshSessions, selectSession } from '../shell/sync/sessions'
+import { catchUpLists, refreshSessions, selectSession } from '../shell/sync/sessions'
 import { api } from '../shell/transport'
 import type { AgentKind, SessionState } from '../shell/types'
+import { insertPrompt } from './insert-prompt'
+import { addProject } from './pages'
 import { pairing } from './pairing'
 
 /** Asks for a name and begins a conversation. `prompt` then waits in the composer. */
@@ -25,9 +25,13 @@ export function newSession(
     pairing()
     return
   }
+  if (!store.projects.length) {
+    void addProject(prompt, initialAgent, true)
+    return
+  }
   const project = store.projects.find(({ id }) => id === projectId)
   if (!project) {
-    toast(store.projects.length ? '请先选择项目' : '服务器上还没有项目')
+    toast('请先选择项目')
     return
   }
   const agent = project.agent ?? initialAgent
@@ -83,7 +87,7 @@ export function newSession(
       ...(agent === 'claude' && { claude_agent: role }),
     }
     const { id } = await api<SessionState>('/sessions', body)
-    if (page.signal.aborted) refreshSessions().catch(() => {}) // nobody waits for it, but the lists show it
+    if (page.signal.aborted) void catchUpLists() // nobody waits for it, but the lists show it
     return id
   }
   const submit = (event: Event) =>
@@ -109,10 +113,4 @@ async function openNew(sid: string, prompt: string): Promise<void> {
   await selectSession(sid)
   // The user may have gone on to another conversation, which the prompt is not meant for.
   if (prompt && store.current?.id === sid) insertPrompt(prompt)
-}
-
-/** Adds a text to what stands in the composer. */
-export function insertPrompt(text: string): void {
-  const { value } = $<HTMLTextAreaElement>('input')
-  writeText(value ? `${value}\n\n${text}` : text)
 }

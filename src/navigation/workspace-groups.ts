@@ -16,9 +16,13 @@ const agents = ['codex', 'claude'] as const
 
 /**
  * Sorts a server's projects under the agents that work in them: a project can stand under both. One that names
- * its agent always stands there, even without a session.
+ * its agent always stands there, even without a session. Codex has a group also when only threads of its own are to be shown.
  */
-export function workspaceGroups(projects: ProjectRecord[], sessions: SessionState[]): WorkspaceGroup[] {
+export function workspaceGroups(
+  projects: ProjectRecord[],
+  sessions: SessionState[],
+  hasThreads = false,
+): WorkspaceGroup[] {
   const listed = sessions.filter(session => !codexSideChat(session))
   const live = listed.filter(isLive)
   const used = new Set(listed.map(session => session.project_id))
@@ -32,7 +36,7 @@ export function workspaceGroups(projects: ProjectRecord[], sessions: SessionStat
   for (const kind of agents) {
     const own = live.filter(({ agent = 'codex' }) => agent === kind)
     const group = { kind, folders: folders(own, project => homeOf(project) === kind) }
-    if (own.length || group.folders.length) groups.push(group)
+    if (own.length || group.folders.length || (kind === 'codex' && hasThreads)) groups.push(group)
   }
   const stopped = listed.filter(session => !isLive(session))
   if (stopped.length) groups.push({ kind: 'history', folders: folders(stopped, () => false) })

@@ -1,4 +1,6 @@
 import { html } from 'lit-html'
+import { showTmuxManager } from '../navigation/pages'
+import { nativeWindowsSession } from '../navigation/session-status'
 import { closeModal, openPage } from '../shell/frame/dialog'
 import { $ } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
@@ -13,8 +15,14 @@ export function initHistoryMenu(): void {
 function historyMenu(): void {
   const archived = readText('showArchived') === 'true'
   openPage('history-menu', '历史记录').draw(
-    html`<div class="sheet"><button id="toggle-archived" class="row" type="button"
-      @click=${() => toggleArchived(!archived)}>${icon('archive')}<span>${archived ? '隐藏已归档' : '显示已归档'}</span></button></div>`,
+    html`<div class="sheet">
+      <button id="toggle-archived" class="row" type="button" @click=${() => toggleArchived(!archived)}>
+        ${icon('archive')}<span>${archived ? '隐藏已归档' : '显示已归档'}</span>
+      </button>
+      <button id="manage-runtimes" class="row" type="button" @click=${() => showTmuxManager()}>
+        ${icon('terminal')}<span>${nativeWindowsSession() ? 'Agent 后台进程' : 'tmux 会话管理'}</span>
+      </button>
+    </div>`,
   )
 }
 

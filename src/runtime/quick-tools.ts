@@ -3,7 +3,8 @@ import { isBusy } from '../conversation/messages/conversation-rows'
 import { openSession } from '../conversation/messages/recent-sessions'
 import { queuedRows } from '../conversation/queue/queue-panel'
 import { openRequests } from '../conversation/requests/request-markup'
-import { nativeWindowsSession } from '../navigation/session-status'
+import { showSideChats } from '../navigation/pages'
+import { nativeWindowsSession, sideChatParentId, sideChatsOf } from '../navigation/session-status'
 import { errorText } from '../shell/errors'
 import { $ } from '../shell/frame/elements'
 import { toast } from '../shell/frame/notices'
@@ -142,7 +143,7 @@ function tools(): (Tool | ToolGroup)[] {
     },
     ...(inTerminal ? [] : main),
     workViewTool(inTerminal),
-    ...(inTerminal ? [] : [tasksTool()]),
+    ...(inTerminal ? [] : [tasksTool(), sideChatsTool()]),
     {
       id: 'quick-return',
       title: '返回主会话',
@@ -152,6 +153,18 @@ function tools(): (Tool | ToolGroup)[] {
       click: () => openSession(store.sideChatParent),
     },
   ]
+}
+
+function sideChatsTool(): Tool {
+  const count = sideChatsOf(sideChatParentId()).length
+  return {
+    id: 'quick-side-chats',
+    title: `侧边对话 · ${count}`,
+    icon: 'panel-right',
+    count: { id: 'side-chat-count', value: count },
+    hidden: !count,
+    click: () => showSideChats(),
+  }
 }
 
 /** Counted anew only when a message has changed: the row is drawn far more often. */

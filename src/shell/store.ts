@@ -164,3 +164,8 @@ export function agentName(state: { agent?: AgentKind } | null = store.current): 
 export function isSending(): boolean {
   return store.uploadStates.size > 0 || store.sending.size > 0
 }
+
+/** What the user calls a server. A browser knows no profiles, and only the one server. */
+export function serverName(profileId: string): string {
+  return store.serverProfiles.find(({ id }) => id === profileId)?.name || '当前服务器'
+}

@@ -109,6 +109,7 @@ export function furnishedDisk(now: () => number): Disk {
   }
   disk.makeFolder('/srv/apps/acme-web/tmp')
   disk.makeFolder('/mnt/归档')
+  for (const folder of ['Data/2025', 'Database', 'Work']) disk.makeFolder(`/mnt/d/${folder}`) // the drive D:
   disk.makeFolder('/tmp')
   disk.link('/home/deploy/current', '/srv/apps/acme-web')
   disk.link('/home/deploy/hosts', '/etc/hosts')

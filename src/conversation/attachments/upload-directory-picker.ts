@@ -8,6 +8,7 @@ import { iconButton } from '../../shell/frame/parts'
 import { hideKeyboard } from '../../shell/host'
 import { api } from '../../shell/transport'
 import type { ServerDirectoryPage } from '../../shell/types'
+import { folderRow } from './folder-row'
 
 const pageLength = 100
 
@@ -46,10 +47,7 @@ export function pickUploadDirectory(start: string, choose: (path: string) => voi
   const entriesView = ({ entries, hasMore }: ServerDirectoryPage, place: Place) => {
     const { confirmed, offset = 0 } = place
     if (!entries.length) return html`<p class="note directory-note">此目录下没有子文件夹</p>`
-    return html`${entries.map(
-      ({ name, path }) => html`<button class="row" type="button" title=${name} data-full-path=${path}
-        @click=${() => open({ path, confirmed })}>${icon('folder')}<span class="words"><b class="cut">${name}</b></span>${icon('chevron-right')}</button>`,
-    )}${
+    return html`${entries.map(entry => folderRow(entry, () => open({ path: entry.path, confirmed })))}${
       hasMore
         ? html`<button class="row" type="button" @click=${() => open({ ...place, offset: offset + pageLength })}>${icon('chevrons-down')}<span class="words">更多目录</span></button>`
         : nothing

@@ -1,3 +1,7 @@
+import { listOf } from '../../shell/border'
+import { route } from '../../shell/route'
+import { changeLists } from '../../shell/sync/sessions'
+import { api } from '../../shell/transport'
 import type { SessionState } from '../../shell/types'
 
 /** A row of the host's list of agent processes. */
@@ -30,4 +34,24 @@ export interface TakeoverReceipt {
   error?: string
   /** The session after its move. */
   result?: SessionState
+}
+
+export async function readRuntime(sid: string): Promise<SessionRuntime> {
+  return (await api<SessionRuntime | undefined>(route`/sessions/${sid}/runtime`)) ?? {}
+}
+
+export async function readRuntimeEntries(): Promise<RuntimeEntry[]> {
+  return listOf(await api<RuntimeEntry[]>('/tmux'))
+}
+
+/** Restoring an archived session is a restart. */
+export async function changeRuntime(sid: string, action: 'restart' | 'tmux-stop' | 'archive'): Promise<void> {
+  await api(route`/sessions/${sid}/${action}`, {})
+}
+
+/** Makes a branch or a side chat. It is never repeated: the host would make a second one. */
+export async function forkSession(sid: string, side: boolean): Promise<string> {
+  const created = await api<SessionState>(route`/sessions/${sid}/fork`, { side })
+  changeLists({ sessions: [created] })
+  return created.id
 }

@@ -1,6 +1,6 @@
 import './rewind.css'
 import { html, nothing } from 'lit-html'
-import { insertPrompt } from '../../navigation/new-session'
+import { insertPrompt } from '../../navigation/insert-prompt'
 import { errorText } from '../../shell/errors'
 import { closeModal, openPage } from '../../shell/frame/dialog'
 import { icon } from '../../shell/frame/icons'

@@ -37,6 +37,11 @@ export async function refreshSessions(): Promise<void> {
   await takeLists(projects, sessions)
 }
 
+/** After a change that the host has confirmed. It has not failed if this does: the next refresh will show it. */
+export function catchUpLists(): Promise<void> {
+  return refreshSessions().catch(() => {})
+}
+
 async function readLists() {
   const number = ++refreshNumber
   const query = readText('showArchived') === 'true' ? '?include_archived=true' : ''

@@ -81,6 +81,7 @@ export interface Hooks {
   activateServer(profileId: string, view?: View, sessionId?: string): Promise<void>
   refreshServerPreviews(force?: boolean): Promise<Set<string> | undefined>
   showBackgroundTasks(): void
+  showPortForwards(profileId: string): void
   /** Draws the groups of all servers around the active one's tree. */
   renderServerHierarchy(): void
   revealActiveServerProjects(): void
@@ -172,6 +173,8 @@ export interface Hooks {
   openProjectFiles(): void
   closePdfReader(): void
   closeRichDocument(): void
+  /** Takes every document off the screen, without a question. */
+  closeReaders(): void
   openReadOnlyDocument(data: DocumentPayload): void
   openPdfReader(data: DocumentPayload, options?: ReaderOptions): Promise<void>
   showConversationLink(href: string): void

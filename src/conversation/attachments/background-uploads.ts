@@ -6,10 +6,11 @@ import { whileBusy } from '../../shell/frame/busy'
 import { openPage } from '../../shell/frame/dialog'
 import type { IconName } from '../../shell/frame/icons'
 import { icon } from '../../shell/frame/icons'
+import { repeatLoad } from '../../shell/frame/loads'
 import { toast } from '../../shell/frame/notices'
 import { emptyState, iconButton } from '../../shell/frame/parts'
 import { hooks, publish } from '../../shell/hooks'
-import { activeServerProfile, isAppForeground } from '../../shell/host'
+import { activeServerProfile } from '../../shell/host'
 import { store } from '../../shell/store'
 import { nativeCall } from '../../shell/transport'
 import { savedPath, statusIcon, timeOfDay } from '../session-events'
@@ -50,51 +51,66 @@ export function backgroundTaskToolbar(
   }${iconButton({ id: clearId, icon: 'list-x', title: '清除已结束任务', click: clear })}</nav>`
 }
 
-/** Follows the uploads of the native part and of this page. */
-export function showGlobalUploads(): void {
-  const page = openPage('global-uploads', '后台任务')
-  const { signal } = page
-  let next: ReturnType<typeof setTimeout> | undefined
+interface TaskList<Task> {
+  tab: 'uploads' | 'downloads'
+  listId: string
+  /** Throws while the native part's list can't be read. */
+  read(): Task[]
+  unreadable: string
+  empty: unknown
+  card(task: Task, refresh: () => void): unknown
+  /** Takes away the tasks that have ended. */
+  clear(): Promise<unknown>
+}
 
-  const refresh = () => {
-    clearTimeout(next)
-    if (signal.aborted) return
-    page.draw(
-      html`${backgroundTaskToolbar('uploads', 'uploads-clear', clear)}<div id="global-upload-list">${list()}</div>`,
-    )
-    if (isAppForeground()) next = setTimeout(refresh, 1_000)
+/** A page that follows the native part's transfers, every second while the app is in front. */
+export function showTaskPage<Task extends { id: string }>(list: TaskList<Task>): void {
+  const page = openPage(`global-${list.tab}`, '后台任务')
+
+  function draw(): void {
+    page.draw(html`${backgroundTaskToolbar(list.tab, `${list.tab}-clear`, clear)}
+      <div id=${list.listId}>${cards()}</div>`)
   }
-  const list = () => {
-    let tasks: NativeUploadTask[]
+
+  function cards() {
+    let tasks: Task[]
     try {
-      tasks = uploadTasks()
+      tasks = list.read()
     } catch {
-      return html`<p class="form-error" role="alert">暂时读不到后台上传任务，正在重试</p>`
+      return html`<p class="form-error" role="alert">${list.unreadable}</p>`
     }
-    if (!tasks.length) return emptyState('upload', '暂无后台上传任务')
+    if (!tasks.length) return list.empty
     return repeat(
       tasks,
       task => task.id,
-      task => taskView(task, refresh),
+      task => list.card(task, draw),
     )
   }
-  const clear = (event: Event) =>
-    whileBusy(event.currentTarget, async () => {
-      try {
-        if (globalThis.Native?.clearGlobalUploads) await page.reply(nativeCall('clearGlobalUploads'))
-        for (const [key, task] of store.uploadTasks)
-          if (task.status !== 'running') store.uploadTasks.delete(key)
-      } catch (error) {
-        page.fail(error)
-      }
-      refresh()
-    })
 
-  for (const event of ['appforegroundchange', 'visibilitychange']) {
-    document.addEventListener(event, refresh, { signal })
+  async function clear(event: Event): Promise<void> {
+    await whileBusy(event.currentTarget, list.clear).catch(error => toast(errorText(error)))
+    draw()
   }
-  signal.addEventListener('abort', () => clearTimeout(next))
-  refresh()
+
+  draw() // a notification may open it before the app counts as in front
+  repeatLoad(page.signal, draw, { every: 1_000 })
+}
+
+/** Follows the uploads of the native part and of this page. */
+export function showGlobalUploads(): void {
+  showTaskPage({
+    tab: 'uploads',
+    listId: 'global-upload-list',
+    read: uploadTasks,
+    unreadable: '暂时读不到后台上传任务，正在重试',
+    empty: emptyState('upload', '暂无后台上传任务'),
+    card: taskView,
+    async clear() {
+      if (globalThis.Native?.clearGlobalUploads) await nativeCall('clearGlobalUploads')
+      for (const [key, task] of store.uploadTasks)
+        if (task.status !== 'running') store.uploadTasks.delete(key)
+    },
+  })
 }
 
 /** Newest first. What the page has handed over to the native part is listed once. */

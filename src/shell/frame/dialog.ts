@@ -145,7 +145,9 @@ export function openPage(view: string, title: string, options: PageOptions = {})
       body.scrollTop = 0
     },
     setBlocked(blocked) {
-      if (current?.page === page) current.blocked = blocked
+      if (current?.page !== page) return
+      current.blocked = blocked
+      markBlocked(blocked)
     },
   }
   const session = options.session === store.current?.id ? options.session : undefined
@@ -230,9 +232,15 @@ function leavePage(): void {
   current = null
   changes++
   rememberOffset(left)
+  markBlocked(false)
   document.body.classList.remove('management-page-open', 'child-conversation-open')
   if (left.parent && left.parent.sid === store.current?.id) $('messages').scrollTop = left.parent.top
   left.abort.abort()
+}
+
+function markBlocked(blocked: boolean): void {
+  $('modal').ariaBusy = blocked ? 'true' : null
+  $<HTMLButtonElement>('close-modal').disabled = blocked
 }
 
 function showError(text: string): void {

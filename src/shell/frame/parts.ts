@@ -18,15 +18,17 @@ interface IconButton {
   disabled?: boolean
   /** Its work is under way, also work that no click has started: it turns, and can't be pressed. */
   spinning?: boolean
+  /** It is a switch, and stands on or off. */
+  pressed?: boolean
 }
 
 export function iconButton(button: IconButton) {
   return html`<button id=${button.id ?? nothing} class=${buttonClasses('icon', button)} type="button"
-    title=${button.title} aria-label=${button.label ?? button.title}
+    title=${button.title} aria-label=${button.label ?? button.title} aria-pressed=${button.pressed ?? nothing}
     ?disabled=${button.disabled || button.spinning} @click=${button.click}>${buttonIcon(button)}</button>`
 }
 
-interface CommandButton extends Omit<IconButton, 'icon' | 'title' | 'click'> {
+interface CommandButton extends Omit<IconButton, 'icon' | 'title' | 'click' | 'pressed'> {
   text: string
   icon?: IconName
   /** Where the words alone don't say enough. */

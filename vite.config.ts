@@ -3,6 +3,7 @@ import { build, type Plugin, type Rolldown } from 'vite'
 import { defineConfig } from 'vitest/config'
 import { pagePackages } from './scripts/page-packages.ts'
 import { findChromium } from './scripts/programs.ts'
+import { viewerFiles } from './scripts/viewer-files.ts'
 import { fillIcons } from './src/shell/frame/icons.ts'
 
 /** Leaves out the .woff and .ttf copies of each font (1 MB). */
@@ -31,7 +32,7 @@ const nativeScript: Plugin = {
 
 export default defineConfig({
   base: './', // the app works at any path
-  plugins: [frameIcons, nativeScript, woff2Only],
+  plugins: [frameIcons, nativeScript, woff2Only, viewerFiles()],
   worker: { format: 'es' },
   // A package that Vite discovers while a page runs makes it reload that page, in the middle of a test.
   optimizeDeps: { include: pagePackages(), noDiscovery: true },

@@ -27,6 +27,7 @@ import { madeUpMachine } from './machine/machine'
 import { withMadeUpMachines } from './machine/platform'
 import { profileOf } from './machine/seed'
 import { practiceServer, practiceServers, thisComputer } from './machine/seeds'
+import { addFolderProject, modelConverter } from './real-files'
 
 // What `npm start` runs, for this computer alone: the desktop app on one port, and on the port before it the
 // first practice server's connector, with the app as a browser meets it.
@@ -49,7 +50,13 @@ function switchedOn(): AbortController {
 function startConnector(options: ConnectorOptions): Connector {
   // A later start has a higher revision, so that no browser mixes its conversations with those of an earlier one.
   const revision = Math.floor(Date.now() / 1_000)
-  const connector = createConnector({ revision, origin: `http://127.0.0.1:${port}`, ...options })
+  const convertModel = modelConverter(join(root, 'viewers'))
+  const connector = createConnector({
+    revision,
+    origin: `http://127.0.0.1:${port}`,
+    convertModel,
+    ...options,
+  })
   const handle = (request: HostRequest) =>
     new Promise<HostReply>((resolve, reject) => {
       const { signal } = power
@@ -68,6 +75,13 @@ const machines = practiceServers.map(seed => madeUpMachine(seed, startConnector)
 const machineOf = (seed: typeof practiceServer) => machines.find(machine => machine.seed === seed)!
 for (const machine of machines) machine.listen = listenForPractice
 process.on('exit', useOwnShell(machineOf(thisComputer)))
+
+const ownFiles = process.env.PRACTICE_FILES
+try {
+  if (ownFiles) addFolderProject(machineOf(practiceServer).connector!.world, ownFiles)
+} catch {
+  giveUp(`PRACTICE_FILES 应是一个可以读取的目录：${ownFiles}`)
+}
 
 // The desktop app
 

@@ -1,22 +1,13 @@
 /** What `npm run slides` and the benchmark run in the browser: it draws slides as SVG text. */
 
+import { measureText, slidePicture } from '../src/files/viewers/slide-fonts'
 import {
   getSlides,
   loadPresentation,
-  type MeasureText,
   type PresentationHandle,
   renderSlideToSvg,
   type SlideHandle,
 } from '../src/presentation'
-
-const canvas = document.createElement('canvas').getContext('2d')!
-
-const measureText: MeasureText = (text, { family, sizePx, bold, italic, letterSpacingPx, kerning }) => {
-  canvas.font = `${italic ? 'italic' : ''} ${bold ? 'bold' : ''} ${sizePx}px "${family}"`
-  canvas.letterSpacing = `${letterSpacingPx}px`
-  canvas.fontKerning = kerning ? 'normal' : 'none'
-  return { widthPx: canvas.measureText(text).width }
-}
 
 let presentation: PresentationHandle
 
@@ -58,8 +49,7 @@ export async function timeDeck(base64: string): Promise<{ open: number; slides: 
 
 /** Shows a slide, and beside it the picture to compare it with. */
 export async function showSlide(index: number, reference: string | null): Promise<void> {
-  const svg = drawSlide(getSlides(presentation)[index]!)
-  const source = URL.createObjectURL(new Blob([svg], { type: 'image/svg+xml' }))
+  const source = URL.createObjectURL(await slidePicture(presentation, getSlides(presentation)[index]!))
   const images = [source, ...(reference ? [reference] : [])].map(src => Object.assign(new Image(), { src }))
   document.body.replaceChildren(...images)
   await Promise.all(images.map(image => image.decode()))

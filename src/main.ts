@@ -2,6 +2,7 @@ import { initFrameButtons } from './shell/frame/frame-buttons'
 // The shared styles come first: each room's own refine them.
 import './shell/index'
 import { initConversation } from './conversation/index'
+import { initFiles } from './files/index'
 import { initGateway } from './gateway/index'
 import { initNavigation } from './navigation/index'
 import { initRuntime } from './runtime/index'
@@ -14,6 +15,7 @@ initShell()
 initConversation()
 initNavigation()
 initRuntime()
+initFiles()
 initGateway()
 initSettings()
 initFrameButtons()

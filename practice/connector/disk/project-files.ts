@@ -53,7 +53,9 @@ export const projectFileAnswers: Answers = {
     const root = rootOf(world, sessionOf(world, params.sid).state.project_id)
     const { temporary, parts } = resolveFileLink(body.href, root)
     if (temporary) throw new Refusal(403, '只能查看此会话项目内的文件')
-    return read(world, root, parts.join('/'), { preview: body.preview })
+    const path = parts.join('/')
+    if (world.disk.find(`${root}/${path}`)?.kind === 'directory') throw new Refusal(403, '共享中不能浏览目录')
+    return read(world, root, path, { preview: body.preview })
   },
 }
 

@@ -29,19 +29,3 @@ test('a link held shows its menu and does not open; code and tables are copied a
   await app.tap('复制表格')
   assert.deepEqual(native.called('copy'), [['docs/说明.md'], ['ls'], ['甲\t乙\n1\t2']])
 })
-
-test('a web address opens outside the app, and a file says that it cannot be shown yet', async () => {
-  const text = '见 [站点](https://example.com/a) 与 [文档](docs/说明.md)。'
-  const app = await openApp(startHost({ sessions: [{ id: 's1', items: [{ text }] }] }), { session: 's1' })
-  const opened: unknown[] = []
-  app.window.open = address => {
-    opened.push(address)
-    return null
-  }
-
-  await app.tap('站点')
-  await app.tap('文档')
-  await app.waitFor(() => app.text('#toast') === '暂不支持此链接类型')
-
-  assert.deepEqual(opened, ['https://example.com/a'])
-})

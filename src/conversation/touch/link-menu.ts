@@ -6,11 +6,9 @@ import {
   positionConversationMenu,
 } from '../../shell/frame/floating-menu'
 import { startHold } from '../../shell/frame/hold'
-import { toast } from '../../shell/frame/notices'
 import { iconButton } from '../../shell/frame/parts'
 import { hooks, provide } from '../../shell/hooks'
 import { activeServerProfile } from '../../shell/host'
-import { openOutside } from '../../shell/links'
 import { copyText } from '../../shell/text'
 import { forwardServiceUrl } from '../markdown/service-links'
 import { appendConversationActions } from './menu-actions'
@@ -40,15 +38,9 @@ export function initLinkMenu(): void {
     const link = event.target.closest('.bubble a[href]')
     if (!link) return
     event.preventDefault() // the app itself never navigates
-    openLink(link.getAttribute('href')!)
+    const href = link.getAttribute('href')!
+    if (!href.startsWith('#')) hooks.showConversationLink?.(href)
   })
-}
-
-/** Web pages open outside the app. Files of the project need the room that shows them. */
-function openLink(href: string): void {
-  if (href.startsWith('#')) return
-  if (hooks.showConversationLink) hooks.showConversationLink(href)
-  else if (!openOutside(href)) toast('暂不支持此链接类型')
 }
 
 /** The link of a message or of the document reader that a pointer is on. */

@@ -29,9 +29,13 @@ export function vaseObj(): string {
   const [rings, count] = [24, 32]
   const lines = ['# 花瓶', 'o vase']
   for (let ring = 0; ring <= rings; ring++) {
-    const radius = ring ? 3 + 1.5 * Math.sin((6 * ring) / rings) : 0
+    const isEnd = ring === 0 || ring === rings // bottom and lid
+    const radius = isEnd ? 0 : 3 + 1.5 * Math.sin((6 * ring) / rings)
+    const glaze = [0.2 + ring / 80, 0.4 + ring / 80, 0.6]
     for (let index = 0; index < count; index++) {
-      lines.push(`v ${numbers(around(index / count, radius, Math.max(1, ring) / 2))}`)
+      lines.push(
+        `v ${numbers(around(index / count, radius, Math.min(rings - 1, Math.max(1, ring)) / 2))} ${numbers(glaze)}`,
+      )
     }
   }
   for (let ring = 0; ring < rings; ring++) {

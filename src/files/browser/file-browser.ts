@@ -1,0 +1,183 @@
+import './browser.css'
+import { html, nothing } from 'lit-html'
+import { guard } from 'lit-html/directives/guard.js'
+import { errorText } from '../../shell/errors'
+import { openPage } from '../../shell/frame/dialog'
+import { startHold } from '../../shell/frame/hold'
+import { type IconName, icon } from '../../shell/frame/icons'
+import { toast } from '../../shell/frame/notices'
+import { emptyState, failureBanner, iconButton, loadMoreButton } from '../../shell/frame/parts'
+import { store } from '../../shell/store'
+import { fileSize } from '../file-size'
+import { addPage, type FileBrowser, newBrowser, readNextPage } from './browser-state'
+import { type LinkedFile, resolveFileLink } from './file-links'
+import { openFile } from './file-preview'
+import { selectionBar, toggleFileSelection } from './file-selection'
+import { type FileEntry, imageName } from './project-files'
+
+const temporaryName = '临时目录'
+
+/** Lists the files of the open session's project. */
+export function openProjectFiles(): void {
+  const project = projectOf(store.current?.project_id ?? store.selectedProject)
+  if (project) showListing(newBrowser({ project: project.id, name: project.name, root: project.path }), '')
+  else toast(store.projects.length ? '当前项目不可用' : '请先添加项目')
+}
+
+/** Opens the file that a link names: in its project, or only to be read where it lies outside. */
+export function openConversationFile(href: string, project = projectOf(store.current?.project_id)): void {
+  const guest = globalThis.VantleShare
+  if (guest && !guest.capabilities.file_resources) {
+    toast('此共享未开放查看链接文件，请由主机端在共享管理中开启')
+    return
+  }
+  let linked: LinkedFile
+  try {
+    linked = resolveFileLink(href, project?.path)
+  } catch (error) {
+    toast(errorText(error))
+    return
+  }
+  const { root, temporary, parts } = linked
+  const entry: FileEntry = { name: parts.at(-1) ?? root, path: parts.join('/'), kind: 'file' }
+  const browser = newBrowser({
+    ...(project && !temporary ? { project: project.id, name: project.name } : { name: temporaryName }),
+    root,
+    path: parts.slice(0, -1).join('/'),
+    entries: [entry],
+    linked: true,
+    sharedHref: guest && href,
+  })
+  open(browser, entry)
+}
+
+const projectOf = (id: string | undefined) => store.projects.find(project => project.id === id)
+
+function open(browser: FileBrowser, entry: FileEntry): void {
+  void openFile(browser, entry, folder => showListing(browser, folder))
+}
+
+/** Loads a folder, or without one shows what is loaded, at the row at which it was left. */
+function showListing(browser: FileBrowser, folder?: string): void {
+  const page = openPage('files', browser.project ? '项目目录' : temporaryName)
+  let loads = 0
+  let loading = false
+  let failure = ''
+
+  function enter(path: string): void {
+    // Whoever has come to a folder by a link has a listing to return to from now on.
+    Object.assign(browser, { path, entries: [], hasMore: false, selection: undefined, linked: false })
+    page.moveTo('', { top: true })
+    void loadPage()
+    showLastCrumb()
+  }
+
+  async function loadPage(): Promise<void> {
+    const own = ++loads
+    const isCurrent = () => own === loads && !page.signal.aborted
+    loading = true
+    failure = ''
+    draw()
+    try {
+      const listing = await readNextPage(browser)
+      if (isCurrent()) addPage(browser, listing)
+    } catch (error) {
+      if (isCurrent()) failure = errorText(error)
+    }
+    if (!isCurrent()) return
+    loading = false
+    draw()
+  }
+
+  function pick(entry: FileEntry): void {
+    if (browser.selection) toggleFileSelection(browser, entry)
+    else if (entry.kind === 'directory') enter(entry.path)
+    else open(browser, entry)
+  }
+
+  function draw(): void {
+    // Of a thousand rows a tick changes one.
+    const rows = browser.entries.map(entry => {
+      const selected = browser.selection?.has(entry.path)
+      return guard([entry, selected], () => rowView(browser, entry, selected, pick))
+    })
+    page.draw(html`${toolbarView(browser, enter)}
+      <div class="file-place">${crumbsView(browser, enter)}${selectionBar(browser)}</div>
+      <div id="file-list" @contextmenu=${(event: Event) => event.preventDefault()}>${rows}</div>
+      ${listEnd()}`)
+  }
+
+  function listEnd() {
+    if (loading) return html`<p class="file-loading note" role="status">加载中…</p>`
+    if (failure) return failureBanner(failure, loadPage)
+    if (browser.hasMore) return loadMoreButton({ click: loadPage })
+    return browser.entries.length ? nothing : emptyState('folder-open', '空目录')
+  }
+
+  function showLastCrumb(): void {
+    const crumbs = page.part('file-crumbs')
+    crumbs.scrollLeft = crumbs.scrollWidth
+  }
+
+  browser.redraw = draw
+  if (folder === undefined) draw()
+  else enter(folder)
+  showLastCrumb()
+}
+
+function toolbarView(browser: FileBrowser, enter: (path: string) => void) {
+  const { name, root, path, hidden } = browser
+  const up = () => enter(path.split('/').slice(0, -1).join('/'))
+  const switchHidden = () => {
+    browser.hidden = !hidden
+    enter(path)
+  }
+  return html`<div class="toolbar">
+    <span class="project-option-label file-root" data-full-path=${root}>
+      <span class="project-option-name cut">${name}</span>
+      <span class="project-option-path cut">${root}</span>
+    </span>
+    ${iconButton({ icon: 'arrow-up', title: '上级目录', disabled: !path, click: up })}
+    ${iconButton({ icon: hidden ? 'eye' : 'eye-off', title: '显示隐藏文件', pressed: hidden, click: switchHidden })}
+    ${iconButton({ icon: 'refresh-cw', title: '刷新', click: () => enter(path) })}
+  </div>`
+}
+
+function crumbsView({ project, path }: FileBrowser, enter: (path: string) => void) {
+  const segments = path.split('/').filter(Boolean)
+  const crumbs = [project ? '项目' : temporaryName, ...segments].map(
+    (name, depth) => html`${depth ? html`<span aria-hidden="true">/</span>` : nothing}<button type="button"
+      aria-current=${depth === segments.length ? 'page' : nothing}
+      @click=${() => enter(segments.slice(0, depth).join('/'))}>${name}</button>`,
+  )
+  return html`<nav id="file-crumbs" aria-label="目录路径">${crumbs}</nav>`
+}
+
+/** `selected` is absent while nobody selects. */
+function rowView(
+  browser: FileBrowser,
+  entry: FileEntry,
+  selected: boolean | undefined,
+  pick: (entry: FileEntry) => void,
+) {
+  const { name, kind, size } = entry
+  const isFile = kind === 'file'
+  const hold = (event: PointerEvent) =>
+    isFile && browser.project && startHold(event, () => toggleFileSelection(browser, entry), { reach: 10 })
+  const end =
+    kind === 'directory'
+      ? icon('chevron-right')
+      : html`<span class="note">${kind === 'blocked' ? '不可访问' : fileSize(size)}</span>`
+  return html`<button class="row file-row" type="button" aria-pressed=${(isFile ? selected : undefined) ?? nothing}
+    ?disabled=${kind === 'blocked' || (!isFile && selected !== undefined)}
+    @pointerdown=${hold} @click=${() => pick(entry)}>
+    ${icon(symbolOf(entry, selected))}<span class="cut">${name}</span>${end}
+  </button>`
+}
+
+function symbolOf({ name, kind }: FileEntry, selected: boolean | undefined): IconName {
+  if (kind === 'file' && selected !== undefined) return selected ? 'circle-check' : 'circle'
+  if (kind === 'directory') return 'folder'
+  if (imageName(name)) return 'image'
+  return kind === 'blocked' ? 'lock' : 'file-code'
+}

@@ -1,0 +1,88 @@
+import { html } from 'lit-html'
+import { closeModal, openPage } from '../../shell/frame/dialog'
+import { commandButton } from '../../shell/frame/parts'
+import { hideKeyboard } from '../../shell/host'
+import { store } from '../../shell/store'
+import type { DocumentPayload } from '../../shell/types'
+import { joinPath } from '../browser/file-links'
+import { fileSize } from '../file-size'
+import { fontSizes, type ReaderPreferences, readerPreferences } from './reader-preferences'
+
+export function showFileProperties(file: DocumentPayload): void {
+  const { name, path = '', size, mime, encoding, modified, permissions, mode, uid, gid } = file
+  const root = store.projects.find(({ id }) => id === file.projectId)?.path
+  const facts = {
+    名称: name,
+    路径: root ? joinPath(root, path) : path,
+    大小: size === undefined ? fileSize(size) : `${fileSize(size)} · ${size} 字节`,
+    类型: mime || '文本文件',
+    编码: encoding,
+    修改时间: modified && new Date(modified * 1_000).toLocaleString('zh-CN'),
+    权限: [permissions, mode].filter(Boolean).join(' · '),
+    所有者: uid !== undefined && `UID ${uid} · GID ${gid ?? '未知'}`,
+  }
+  openPage('reader-properties', '文件属性').draw(html`<dl class="file-properties">
+    ${Object.entries(facts).map(([label, value]) => html`<dt>${label}</dt><dd>${value || '未知'}</dd>`)}
+  </dl>`)
+}
+
+/** Each change counts at once. */
+export function showReaderSettings(change: (changes: Partial<ReaderPreferences>) => void): void {
+  const page = openPage('reader-settings', '阅读设置')
+  const field = (event: Event) => event.target as HTMLInputElement
+
+  function draw(): void {
+    const preferences = readerPreferences()
+    const switchView = (name: 'numbers' | 'highlight' | 'wrap', label: string) =>
+      html`<label class="switch">${label}<input type="checkbox" .checked=${Boolean(preferences[name])}
+        @change=${(event: Event) => change({ [name]: field(event).checked })}></label>`
+    const resize = (event: Event) => {
+      change({ size: field(event).valueAsNumber })
+      draw()
+    }
+    page.draw(html`<div class="reader-settings">
+      ${switchView('numbers', '行号')}${switchView('highlight', '代码高亮')}${switchView('wrap', '自动换行')}
+      <label class="reader-size">字号
+        <input type="range" aria-label="字号" min=${fontSizes.least} max=${fontSizes.most}
+          .value=${String(preferences.size)} @input=${resize}>
+        <output class="mono">${preferences.size}</output>
+      </label>
+    </div>`)
+  }
+  draw()
+}
+
+/** Asks what becomes of an edit that is not saved. `leave` closes the reader. */
+export function askBeforeLeaving(file: DocumentPayload, save: () => Promise<void>, leave: () => void): void {
+  hideKeyboard()
+  const page = openPage('reader-unsaved', '保存修改后退出？')
+
+  function discard(): void {
+    closeModal()
+    leave()
+  }
+
+  async function saveWhileBlocked(): Promise<void> {
+    draw(true)
+    await save().finally(() => draw(false))
+  }
+
+  function draw(saving: boolean): void {
+    page.setBlocked(saving)
+    page.draw(html`<div class="facts">
+        <b class="cut" title=${file.path ?? ''}>${file.name}</b>
+        <p>修改尚未保存，直接退出将丢失本次修改。</p>
+      </div>
+      <div class="unsaved-actions">
+        ${commandButton({
+          text: saving ? '正在保存…' : '保存并退出',
+          primary: true,
+          spinning: saving,
+          click: () => page.change(null, saveWhileBlocked, discard),
+        })}
+        ${commandButton({ text: '继续编辑', disabled: saving, click: closeModal })}
+        ${commandButton({ text: '放弃修改', danger: true, disabled: saving, click: discard })}
+      </div>`)
+  }
+  draw(false)
+}

@@ -1,0 +1,44 @@
+import type { DocumentPayload } from '../../shell/types'
+
+/** What the host says of a text that it has saved. */
+export interface DocumentSaveResult
+  extends Pick<DocumentPayload, 'path' | 'size' | 'modified' | 'revision' | 'content'> {
+  /** The session reads new instructions and memory only when it connects again. */
+  reloadRequired?: boolean
+  /** The agent's own view of its memory has not yet confirmed the change. */
+  nativeRefreshPending?: boolean
+}
+
+/** A rejection's message is shown, and the edit stays. */
+export type SaveText = (content: string, revision: string) => Promise<DocumentSaveResult>
+
+const mostBytes = 256 * 1_024
+
+/** Saving a text that has come only in part would cut the file. */
+export function isEditable({ editable, revision, truncated }: DocumentPayload): boolean {
+  return editable === true && Boolean(revision) && !truncated
+}
+
+/** A text as an editor holds it. */
+export const withLf = (text: string) => text.replace(/\r\n?/g, '\n')
+
+/** The edited text with the line ends of its file: CRLF only where that had no others. Throws if it is too long. */
+export function textToSave(edited: string, original: string): string {
+  const keepsCrlf = original.includes('\r\n') && !/(^|[^\r])\n/.test(original)
+  const text = keepsCrlf ? edited.replace(/\r?\n/g, '\r\n') : edited
+  if (byteLength(text) > mostBytes) throw new Error('文件不能超过 256 KB')
+  return text
+}
+
+/** The document after a save. What the reply leaves out is what was sent, or what was known. */
+export function afterSave(before: DocumentPayload, sent: string, reply: DocumentSaveResult): DocumentPayload {
+  const told = Object.entries(reply).filter(([, value]) => value !== undefined)
+  return { ...before, content: sent, size: byteLength(sent), ...Object.fromEntries(told) }
+}
+
+export function savedNotice({ reloadRequired, nativeRefreshPending }: DocumentSaveResult): string {
+  if (reloadRequired) return '文件已保存，重新连接会话后加载新指令与记忆'
+  return nativeRefreshPending ? '文件已保存，原生记忆刷新尚未确认，请稍后刷新记忆目录' : '已保存'
+}
+
+const byteLength = (text: string) => new TextEncoder().encode(text).length

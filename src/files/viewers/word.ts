@@ -1,0 +1,73 @@
+import { renderAsync } from 'docx-preview'
+import createPurifier from 'dompurify'
+import { readZipEntries, zipEntries } from '../../presentation/model/package/package'
+import type { RichView } from './rich-view'
+
+const policy = "default-src 'none'; img-src data:; style-src 'unsafe-inline'; font-src data:"
+
+// The renderer's own rules come later, and the paper's margins stand in a style attribute.
+const look = `
+  html { -webkit-text-size-adjust: 100% }
+  body { margin: 0; background: #e5e8ec }
+  body > .docx-wrapper { padding: 12px 12px 0; background: none }
+  body > .docx-wrapper > section.docx {
+    max-width: 100%; margin-bottom: 12px; overflow: auto hidden; box-shadow: none;
+  }
+  img { max-width: 100%; object-fit: contain }
+  @media (max-width: 700px) {
+    section.docx { min-height: 0 !important; padding: 16px !important }
+    section.docx > :is(header, footer) { min-height: 0 !important; margin-block: 0 !important }
+  }`
+
+/** Shows a Word document in a frame in which nothing can run, load or lead away. */
+export async function showWordDocument(view: RichView, bytes: Uint8Array): Promise<void> {
+  const [styles, body] = [document.createElement('div'), document.createElement('div')]
+  await renderAsync(withinLimits(bytes), body, styles, {
+    useBase64URL: true,
+    renderAltChunks: false,
+    ignoreFonts: true,
+    breakPages: true,
+    ignoreLastRenderedPageBreak: true,
+  })
+  view.signal.throwIfAborted()
+
+  const frame = document.createElement('iframe')
+  frame.title = view.name
+  frame.setAttribute('sandbox', '')
+  frame.srcdoc = `<!doctype html><html lang="zh-CN"><meta charset="utf-8">
+    <meta name="viewport" content="width=device-width, initial-scale=1">
+    <meta http-equiv="Content-Security-Policy" content="${policy}">
+    <style>${look}</style><body>${harmless(styles.innerHTML + body.innerHTML)}`
+  view.content.replaceChildren(frame)
+  view.update({ status: '' })
+}
+
+/**
+ * The renderer unpacks whatever an archive holds. It gets one that has been unpacked within limits and is merely
+ * stored again, so that not even a false size lets more through.
+ */
+function withinLimits(bytes: Uint8Array): Uint8Array {
+  try {
+    return zipEntries(readZipEntries(bytes).entries, { level: 0 })
+  } catch (cause) {
+    throw new Error('文件无法预览', { cause })
+  }
+}
+
+function harmless(markup: string): string {
+  // A sanitiser of its own: the one for Markdown has other rules.
+  const clean = createPurifier().sanitize(markup, {
+    ADD_TAGS: ['style'],
+    FORBID_TAGS: ['script', 'iframe', 'object', 'embed', 'form', 'input'],
+    FORCE_BODY: true,
+    RETURN_DOM: true,
+  }) as HTMLElement
+  // Any other address would take the document's place in the frame, even a bare "#name".
+  for (const link of clean.querySelectorAll('a, area')) {
+    const href = link.getAttribute('href')
+    link.removeAttribute('href')
+    link.removeAttribute('xlink:href')
+    if (href?.startsWith('#')) link.setAttribute('href', `about:srcdoc${href}`)
+  }
+  return clean.innerHTML
+}

@@ -8,9 +8,8 @@ import { afterAll, assert, beforeAll, expect, onTestFinished, test } from 'vites
 import { WebSocket } from 'ws'
 import { patiently } from '../practice/harness/core-page'
 import { startOpenSsh } from '../practice/harness/node/openssh'
-import { npmStart } from '../practice/harness/node/start'
+import { callBridge as call, connect, npmStart } from '../practice/harness/node/start'
 import { findChromium } from '../scripts/programs'
-import type { Calls, HostKeyPrompt, SshChannelInfo } from '../src/shell/bridge'
 
 // The whole way: the built page in Chromium, the process of `npm start`, OpenSSH and tmux.
 
@@ -37,22 +36,6 @@ async function open(address: string): Promise<Page> {
   })
   await page.goto(address)
   return page
-}
-
-/** Calls the bridge object as the app does, and takes the reply before the app would drop it. */
-function call<Name extends keyof Calls>(page: Page, name: Name, ...args: Parameters<Calls[Name]>) {
-  return page.evaluate(`new Promise((resolve, reject) => {
-    const [id, before] = [String(Math.random()), nativeReply]
-    nativeReply = (to, value, error) => to !== id ? before(to, value, error) : error ? reject(new Error(error)) : resolve(value)
-    Native.${name}(id, ...${JSON.stringify(args)})
-  })`) as Promise<ReturnType<Calls[Name]>>
-}
-
-/** Trusts the server's host key, and opens a shell. */
-async function connect(page: Page, profile: string): Promise<string> {
-  const { fingerprint } = (await call(page, 'sshConnect', profile, 80, 24)) as HostKeyPrompt
-  await call(page, 'sshTrust', profile, fingerprint)
-  return ((await call(page, 'sshConnect', profile, 80, 24)) as SshChannelInfo).id
 }
 
 const type = (page: Page, channel: string, text: string) =>

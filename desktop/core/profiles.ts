@@ -122,7 +122,7 @@ function connectorAddress(address: string): string {
   if (!address) return ''
   const url = URL.canParse(address) ? new URL(address) : null
   if (!url || !/^(https?|ssh):\/\/[^\s?#\\]+$/.test(address) || url.username || url.password) {
-    throw new Failure('Agent 服务地址应以 https://、http:// 或 ssh:// 开头，不含账号和参数', 'configuration')
+    throw new Failure('Agent 服务地址请以 https:// 或 http:// 开头，不带账号和参数', 'configuration')
   }
   return address.replace(/\/+$/, '')
 }

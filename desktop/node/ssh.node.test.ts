@@ -1,4 +1,4 @@
-import { once } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import * as fs from 'node:fs'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -182,6 +182,41 @@ test('a connector is reached through the tunnel, and a forward comes back on its
   await expect.poll(async () => (await fetched(rule?.url)) === large, patiently).toBe(true)
   await page.call('profiles', 'delete', { id })
   assert.include(await fetched(rule?.url), 'fetch failed')
+})
+
+test('an upload and a download pass through the tunnel as they come, and a file that is cut short fails', async () => {
+  const { core, page, id } = await onOpenSsh()
+  const { signal } = new AbortController()
+  const piece = Buffer.alloc(2 ** 20)
+  const arrivals = new EventEmitter()
+  const agentPort = await serve(async (request, response) => {
+    if (request.method === 'GET') {
+      response.writeHead(200, { 'Content-Length': 2 * piece.length }).write(piece)
+      await once(arrivals, 'down')
+      return response.destroy()
+    }
+    let size = 0
+    for await (const bytes of request) arrivals.emit('up', (size += bytes.length))
+    response.end(JSON.stringify({ size }))
+  })
+  await page.save({ id, apiUrl: 'ssh://tunnel', agentPort })
+
+  async function* body() {
+    const arrived = once(arrivals, 'up')
+    yield piece
+    await arrived // never, if the first piece waited for the second
+    yield piece
+  }
+  const form = { contentType: 'multipart/form-data', length: 2 * piece.length, body: body() }
+  assert.deepEqual(await core.upload({ profile: id, sid: 's1', kind: 'file' }, form, signal), {
+    value: { size: form.length },
+  })
+
+  const take = async (bytes: AsyncIterable<unknown>) => {
+    for await (const _ of bytes) arrivals.emit('down')
+  }
+  const { error } = await core.download({ profile: id, project: 'p1', path: 'a' }, take, signal)
+  assert.equal(error?.message, '服务器连接暂时中断')
 })
 
 test('a key is installed once, on a line of its own, and is used only after it has logged in', async () => {

@@ -21,8 +21,8 @@ export async function freePort(wanted = 0): Promise<number> {
 }
 
 /**
- * A real OpenSSH server for this user, with throwaway keys and a home folder of its own. Its `PATH` leads to no
- * package manager. It is reached through a relay, which plays the network.
+ * A real OpenSSH server for this user, with throwaway keys and a home folder of its own. Commands find only a few
+ * programs. It is reached through a relay, which plays the network.
  */
 export async function startOpenSsh() {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'sshd-')))

@@ -1,6 +1,8 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import type { Calls, HostKeyPrompt, SshChannelInfo } from '../../../src/shell/bridge'
 import { freePort } from './openssh'
 
 const script = join(import.meta.dirname, '../../../scripts/start.mjs')
@@ -30,6 +32,26 @@ export async function npmStart(home: string, wanted?: number) {
       await ended
     },
   }
+}
+
+/** Calls the bridge object as the app does, and takes the reply before the app would drop it. */
+export function callBridge<Name extends keyof Calls>(
+  page: Page,
+  name: Name,
+  ...args: Parameters<Calls[Name]>
+) {
+  return page.evaluate(`new Promise((resolve, reject) => {
+    const [id, before] = [String(Math.random()), nativeReply]
+    nativeReply = (to, value, error) => to !== id ? before(to, value, error) : error ? reject(new Error(error)) : resolve(value)
+    Native.${name}(id, ...${JSON.stringify(args)})
+  })`) as Promise<ReturnType<Calls[Name]>>
+}
+
+/** Trusts the server's host key, and opens a shell. */
+export async function connect(page: Page, profile: string): Promise<string> {
+  const { fingerprint } = (await callBridge(page, 'sshConnect', profile, 80, 24)) as HostKeyPrompt
+  await callBridge(page, 'sshTrust', profile, fingerprint)
+  return ((await callBridge(page, 'sshConnect', profile, 80, 24)) as SshChannelInfo).id
 }
 
 async function freePorts(): Promise<number> {

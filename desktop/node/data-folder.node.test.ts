@@ -1,0 +1,55 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { assert, expect, onTestFinished, test, vi } from 'vitest'
+import { corePage } from '../../practice/harness/core-page'
+import { profileOf } from '../../practice/machine/seed'
+import { createCore } from '../core/core'
+import { desktopApp } from './app'
+import { nodePlatform } from './platform'
+
+function computer() {
+  const root = mkdtempSync(join(tmpdir(), 'vantle-data-'))
+  const folders = { data: join(root, 'data'), key: join(root, 'key') }
+  onTestFinished(() => rmSync(root, { recursive: true }))
+  const start = () =>
+    createCore(nodePlatform(folders), desktopApp(folders, '1', '1'), [profileOf({ id: 'practice' })])
+  return { root, folders, start }
+}
+
+test('a practice server leaves only its being active, and a real secret needs the key that lies apart', async () => {
+  const { root, folders, start } = computer()
+  const core = start()
+  const page = corePage(core)
+  await page.save({ id: 'practice', name: '改过', password: 'made-up' })
+  await page.call('profiles', 'activate', { id: 'practice' })
+  core.block('shareToken', ['practice', 'share', 'set', 'made-up'])
+  assert.sameMembers(readdirSync(root, { recursive: true, encoding: 'utf8' }), [
+    'data',
+    'data/active-server.json',
+  ])
+
+  const id = await page.save({ host: '127.0.0.1', password: 'hunter2' })
+  core.block('shareToken', [id, 'share', 'set', 'guest-token'])
+  assert.notMatch(readFileSync(join(folders.data, 'servers.json'), 'utf8'), /hunter2|guest-token|made-up/)
+  assert.equal(start().block('shareToken', [id, 'share', 'get', '']).value, 'guest-token')
+
+  rmSync(folders.key, { recursive: true })
+  await expect(corePage(start()).call('sshConnect', id, 80, 24)).rejects.toThrow('重新填写')
+})
+
+test('a damaged file is named and never overwritten', async () => {
+  const told = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => told.mockRestore())
+  for (const content of ['[{"id":', '{"servers":[]}', '[null]']) {
+    const { folders, start } = computer()
+    const file = join(folders.data, 'servers.json')
+    mkdirSync(folders.data)
+    writeFileSync(file, content)
+    const page = corePage(start())
+    assert.include(told.mock.lastCall?.[0], file)
+    await expect(page.save({ host: 'example.org' })).rejects.toThrow(file)
+    assert.lengthOf((await page.call('profiles', 'list', {})).profiles, 1)
+    assert.equal(readFileSync(file, 'utf8'), content)
+  }
+})

@@ -40,7 +40,7 @@ export function diagramColours() {
     pieOpacity: '1',
     pieStrokeColor: ground,
     pieOuterStrokeWidth: '0',
-    pieSectionTextColor: token('--on-stage'),
+    pieSectionTextColor: token('--on-accent'),
     ...numbered('cScale', 0, [token('--user'), token('--ok-soft'), token('--wait-soft'), sunk]),
     ...numbered('cScaleLabel', 0, [text]),
   }

@@ -21,7 +21,7 @@ export function countFormulas(): void {
 /** Takes a formula from the budget of its text. False: it is beyond, and shows as its source. */
 export function affords(tex: string, typeset?: Typeset): boolean {
   if (++formulas > mostFormulas || tex.length > longestFormula || manyColumns.test(tex)) return false
-  const written = tex.match(/\\[a-z]+|[^\s{}^_]/gi)?.length ?? 0
+  const written = tex.match(/\\[a-z]+|[^\s{}]/gi)?.length ?? 0
   if (symbols + written > mostSymbols) return false
   const unfolded = typeset && definesMacros.test(tex) ? unfoldedSymbols(tex, typeset) : 0
   symbols += written + Math.min(unfolded, mostUnfolded)

@@ -62,7 +62,7 @@ test('a text that would stop the page shows as its source, and what follows as u
     `$$${doubling.join('')}\\a{x}$$`,
   ]
   for (const source of sources) assert.equal(draw(source).textContent.trim(), source)
-  const many = draw(`$$${'x^2+'.repeat(1_500)}$$\n\n`.repeat(3))
+  const many = draw(`$$${'x^2+'.repeat(1_000)}$$\n\n`.repeat(3))
   assert.deepEqual([many.querySelectorAll('.katex').length, many.querySelectorAll('code').length], [1, 2])
   assert.ok(draw('**好** $\\newcommand{\\F}{\\mathbb{R}} x \\in \\F$').querySelector('strong ~ * .mathbb'))
 })

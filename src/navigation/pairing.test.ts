@@ -9,7 +9,7 @@ test('a newcomer with the pairing code gets to an answer', async () => {
   await app.tap('连接服务器')
   await app.type('#pair-code', '000')
   await app.tap('#pair-submit')
-  await app.waitFor(() => app.text('#form-error') === '配对码不正确')
+  await app.waitFor(() => app.text('#pair-error') === '配对码不正确')
   await app.type('#pair-code', ' 123456 ')
   await app.tap('#pair-submit')
   await app.waitFor(() => app.text('#recent-sessions').includes('旧会话'))

@@ -1,7 +1,9 @@
 import { html } from 'lit-html'
+import { errorText } from '../shell/errors'
 import { closeModal, openPage } from '../shell/frame/dialog'
 import { icon } from '../shell/frame/icons'
-import { bridgeSettings } from '../shell/host'
+import { bridgeSettings, writeTabText } from '../shell/host'
+import { checkServer } from '../shell/server-page'
 import { initialize } from '../shell/startup'
 import { store } from '../shell/store'
 import { api, nativeCall } from '../shell/transport'
@@ -16,16 +18,35 @@ export function pairing(): void {
   const pair = async () => {
     const code = page.part('pair-code').value.trim()
     if (native) await nativeCall('pair', page.part('pair-server').value.trim(), code)
-    else sessionStorage.setItem('token', (await api<{ token: string }>('/pair', { code })).token)
+    else writeTabText('token', (await api<{ token: string }>('/pair', { code })).token)
     store.paired = true
     void initialize()
+    if (!native && store.appView === 'server') void checkServer()
   }
-  page.draw(html`<form @submit=${(event: Event) => page.change(event, pair, closeModal)}>
-    <label class="field">服务地址<input id="pair-server" class="mono" type="text" inputmode="url" .value=${address}
-      ?readonly=${!native} autocapitalize="off" autocomplete="off" spellcheck="false"></label>
-    <label class="field">配对码<input id="pair-code" class="mono" type="password" autocapitalize="off"
-      autocomplete="off" spellcheck="false"><span class="field-note">服务器启动连接服务时，会在终端里显示配对码。</span></label>
-    <div class="dialog-actions"><button id="pair-submit" class="command primary" type="submit">${icon('link')}连接</button></div>
-  </form>`)
+  /** What went wrong stands under the code, where the user goes on. */
+  const connect = async () => {
+    draw()
+    try {
+      await pair()
+      if (!page.signal.aborted) closeModal()
+    } catch (error) {
+      if (page.signal.aborted) throw error
+      draw(errorText(error))
+    }
+  }
+  function draw(failure = ''): void {
+    page.draw(html`<form @submit=${(event: Event) => page.change(event, connect)}>
+      <label class="field">服务地址<input id="pair-server" class="mono" type="text" inputmode="url" .value=${address}
+        ?readonly=${!native} autocapitalize="off" autocomplete="off" spellcheck="false"></label>
+      <label class="field">配对码<input id="pair-code" class="mono" type="password" autocapitalize="off"
+        autocomplete="off" spellcheck="false">
+        <span id="pair-error" class="form-error" role="alert" ?hidden=${!failure}>${failure}</span>
+        <span class="field-note">服务器启动连接服务时，会在终端里显示配对码。</span></label>
+      <div class="dialog-actions">
+        <button id="pair-submit" class="command primary" type="submit">${icon('link')}连接</button>
+      </div>
+    </form>`)
+  }
+  draw()
   page.part('pair-code').focus()
 }

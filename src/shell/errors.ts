@@ -14,6 +14,9 @@ export function userErrorMessage(message?: unknown): string {
 
 /** What to show of anything that was thrown. */
 export function errorText(error: unknown): string {
+  // A field was missing that we had counted on. The engine's words on that help nobody.
+  if (error instanceof TypeError && /null|undefined|iterable/.test(error.message))
+    return '响应数据不完整，请重试'
   return error instanceof Error ? error.message : userErrorMessage(error)
 }
 

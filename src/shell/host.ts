@@ -76,6 +76,29 @@ export function writePreference(key: string, value: unknown): boolean {
   }
 }
 
+/** Stands in where the browser refuses the tab its storage. */
+const tabTexts = new Map<string, string>()
+
+/** A text that is kept for this tab alone, also over a reload. */
+export function readTabText(key: string): string {
+  try {
+    return tabTexts.get(key) ?? sessionStorage.getItem(key) ?? ''
+  } catch {
+    return ''
+  }
+}
+
+/** `null` removes. What the browser refuses to keep lives as long as the page. */
+export function writeTabText(key: string, text: string | null): void {
+  tabTexts.delete(key)
+  try {
+    if (text === null) sessionStorage.removeItem(key)
+    else sessionStorage.setItem(key, text)
+  } catch {
+    if (text !== null) tabTexts.set(key, text)
+  }
+}
+
 let appForeground = bridgeRecord('appSecurity').locked !== true
 
 /** The app is unlocked and the page visible: only then do the loops work. */

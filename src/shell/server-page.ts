@@ -3,14 +3,16 @@ import { errorText } from './errors'
 import { closeModal } from './frame/dialog'
 import { $ } from './frame/elements'
 import { icon } from './frame/icons'
+import { connection } from './frame/notices'
+import { commandButton } from './frame/parts'
 import { setView } from './frame/views'
 import { hooks } from './hooks'
-import { bridgeSettings } from './host'
+import { bridgeSettings, writeTabText } from './host'
 import { store } from './store'
 import { clearCache } from './sync/cache'
 import { closeSession } from './sync/sessions'
 import { byteSize } from './text'
-import { api } from './transport'
+import { api, failureStatus } from './transport'
 
 interface SystemStatus {
   version: string
@@ -24,7 +26,7 @@ interface SystemStatus {
 type Check =
   | { state: 'checking' }
   | { state: 'done'; status: SystemStatus; latency: number; time: string }
-  | { state: 'failed'; message: string }
+  | { state: 'failed'; message: string; tokenUnknown: boolean }
 
 let serverCheck = 0
 
@@ -57,7 +59,7 @@ export async function checkServer(): Promise<void> {
     const latency = Math.round(performance.now() - started)
     show({ state: 'done', status, latency, time: new Date().toLocaleTimeString() })
   } catch (error) {
-    show({ state: 'failed', message: errorText(error) })
+    show({ state: 'failed', message: errorText(error), tokenUnknown: failureStatus(error) === 401 })
   }
 }
 
@@ -70,6 +72,7 @@ function renderServerPage(check: Check): void {
       <div class="sheet own-server">
         <label class="field">连接地址<input class="mono" disabled .value=${address}></label>
         <div id="server-diagnostics" aria-live="polite">${checkView(check)}</div>
+        ${check.state === 'failed' && check.tokenUnknown ? pairAgainButton() : nothing}
         <div class="own-server-actions">
           <button id="refresh" class="command" type="button" ?disabled=${checking} @click=${checkServer}>${icon('refresh-cw')}检测连接</button>
           <button id="logout" class="command danger" type="button" @click=${unpair}>${icon('log-out')}断开配对</button>
@@ -78,6 +81,12 @@ function renderServerPage(check: Check): void {
     </section>`,
     $('server-content'),
   )
+}
+
+/** Unlike unpairing, it leaves the unsent messages where they are. */
+function pairAgainButton() {
+  const click = () => hooks.pairing?.()
+  return commandButton({ id: 'pair-again', text: '重新配对', icon: 'link', primary: true, click })
 }
 
 function checkView(result: Check) {
@@ -105,8 +114,9 @@ function checkView(result: Check) {
 function unpair(): void {
   void clearCache()
   globalThis.Native?.logout?.()
-  sessionStorage.removeItem('token')
+  writeTabText('token', null)
   store.paired = false
+  connection('', { view: 'home' })
   for (const map of [store.outboxes, store.drafts, store.questionDrafts, store.elicitationDrafts]) map.clear()
   store.responding.clear()
   closeSession()

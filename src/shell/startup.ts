@@ -5,7 +5,14 @@ import { fetchLatePages } from './frame/late'
 import { connection, toast } from './frame/notices'
 import { setView, showSidebar } from './frame/views'
 import { hooks, publish } from './hooks'
-import { activeServerProfile, bridgeSettings, isAppForeground, readText } from './host'
+import {
+  activeServerProfile,
+  bridgeSettings,
+  isAppForeground,
+  readTabText,
+  readText,
+  writeTabText,
+} from './host'
 import { openServerPage } from './server-page'
 import { store } from './store'
 import { cached } from './sync/cache'
@@ -40,7 +47,8 @@ export function initialize(): Promise<void> {
 
 async function loadNavigation(): Promise<void> {
   store.navigationReady = false
-  const recovers = store.navigationFailure !== null
+  // After a failure, or a new pairing with the same server, the user stays where they are.
+  const recovers = store.navigationFailure !== null || store.current !== null
   const share = globalThis.VantleShare
   if (share) {
     await refreshSessions()
@@ -77,7 +85,7 @@ async function loadNavigation(): Promise<void> {
   if (fromCache) await refreshSessions()
 
   if (handoff?.sidebar) showSidebar(true)
-  if (handoff) sessionStorage.removeItem(handoffKey)
+  if (handoff) writeTabText(handoffKey, null)
   connection('')
   store.navigationFailure = null
   retryDelay = firstRetry
@@ -124,7 +132,7 @@ function openStoredView(view: View): void {
 
 function readHandoff(): ServerNavigationHandoff | null {
   try {
-    const handoff = JSON.parse(sessionStorage.getItem(handoffKey) ?? 'null')
+    const handoff = JSON.parse(readTabText(handoffKey) || 'null')
     return handoff?.profileId === activeServerProfile ? handoff : null
   } catch {
     return null
@@ -136,11 +144,21 @@ async function loadOutboxes(): Promise<void> {
   for (const sid of pendingOutboxes()) await restoreOutbox(sid, outbox(sid))
 }
 
-function navigationFailed(error: unknown): void {
+function mayPass(error: unknown): boolean {
   const status = (error as RequestError | null)?.diagnostics?.status
-  const retryable = !status || status >= 500 || status === 408 || status === 429
+  return !status || status >= 500 || status === 408 || status === 429
+}
+
+/** Says over a view that its lists are old. The next ones that arrive take it away. */
+function showFailure(error: unknown, view: View): void {
+  connection(mayPass(error) ? '连接暂时中断，正在自动重连…' : userErrorMessage(errorText(error)), { view })
+}
+
+function navigationFailed(error: unknown): void {
+  const retryable = mayPass(error)
   store.navigationFailure = { profile: activeServerProfile, retryable }
-  connection(retryable ? '连接暂时中断，正在自动重连…' : userErrorMessage(errorText(error)))
+  showFailure(error, 'chat')
+  showFailure(error, 'home')
   drawLists()
   if (!retryable || globalThis.VantleShare) return
   retryTimer = setTimeout(() => {
@@ -209,7 +227,7 @@ export function startPage(): void {
   const stored = readText('view', 'home') as View
 
   if (globalThis.Native) store.paired = bridgeSettings().paired === true
-  else if (!globalThis.VantleShare) store.paired = Boolean(sessionStorage.getItem('token'))
+  else if (!globalThis.VantleShare) store.paired = Boolean(readTabText('token'))
   if (globalThis.VantleShare) setView('chat')
   else openStoredView(store.paired || stored !== 'chat' ? stored : 'home') // an unpaired chat has nothing to show
   drawLists()
@@ -223,7 +241,7 @@ export function startPage(): void {
   })
   setInterval(() => {
     if (!store.paired || !isAppForeground()) return
-    if (store.navigationReady) refreshSessions().catch(() => {})
+    if (store.navigationReady) refreshSessions().catch(error => showFailure(error, 'home'))
     else if (store.navigationFailure?.retryable) void initialize()
   }, 8_000)
 }

@@ -3,7 +3,7 @@ import type { Calls, Method, RequestErrorDetails } from './bridge'
 import { recordRequestFailure } from './diagnostics'
 import { isAbort, userErrorMessage } from './errors'
 import { publish } from './hooks'
-import { activeServerProfile } from './host'
+import { activeServerProfile, readTabText } from './host'
 import { messageId } from './text'
 import type { DiagnosticEntry } from './types'
 
@@ -87,7 +87,7 @@ async function browserRequest<T>(method: Method, path: string, body: unknown): P
     method,
     headers: {
       'Content-Type': 'application/json',
-      Authorization: `Bearer ${sessionStorage.getItem('token') ?? ''}`,
+      Authorization: `Bearer ${readTabText('token')}`,
     },
     body: body === undefined ? undefined : JSON.stringify(body),
     signal,

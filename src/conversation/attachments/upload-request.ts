@@ -1,5 +1,6 @@
 import type { UploadKind } from '../../shell/bridge'
 import { userErrorMessage } from '../../shell/errors'
+import { readTabText } from '../../shell/host'
 import type { AttachmentItem } from '../../shell/types'
 
 const timeout = 240_000
@@ -14,7 +15,7 @@ export function sendFile(
   file: File,
   progress: (sent: number, total: number) => void,
 ): Promise<AttachmentItem> {
-  const { apiBase = '/vantle-api', token = sessionStorage.getItem('token') } = globalThis.VantleShare ?? {}
+  const { apiBase = '/vantle-api', token = readTabText('token') } = globalThis.VantleShare ?? {}
   const request = new XMLHttpRequest()
   const action = kind === 'image' ? 'upload' : 'upload-file'
   request.open('POST', `${apiBase}/sessions/${encodeURIComponent(sid)}/${action}`)

@@ -3,6 +3,7 @@ import { toast } from '../../shell/frame/notices'
 import { hooks } from '../../shell/hooks'
 import { store } from '../../shell/store'
 import { messageContent, outbox, persistOutbox } from '../../shell/sync/outbox'
+import { queueOf } from '../../shell/sync/replies'
 import { api } from '../../shell/transport'
 import type { ComposerDraft, MessageBody, QueueEntry } from '../../shell/types'
 import { queuePath } from '../queue/host-queue'
@@ -53,7 +54,7 @@ export function finishQueueEdit(sid: string, saved: ComposerDraft, queue: QueueE
   const held = isOpen ? composerDraft() : store.drafts.get(sid)
   const unchanged = held?.text === saved.text && held.attachments === saved.attachments
   if (isOpen) {
-    store.messageQueue = queue
+    store.messageQueue = queueOf(queue)
     if (unchanged) emptyComposer()
     renderQueue()
   } else if (unchanged) {

@@ -62,7 +62,7 @@ function conversationView() {
   const claudeBusy = isClaude() && isBusy(store.current?.status)
   const isEmpty = rows.every(row => row.kind === 'older')
   const shown = (row: ConversationRow) => shownBy(row, claudeBusy)
-  const row = (row: ConversationRow) => guard(shown(row), () => rowView(row))
+  const row = (row: ConversationRow) => guard(shown(row), () => rowOrNotice(row))
   return html`${repeat(
     conversationTurns(rows),
     turn => turn.key,
@@ -103,6 +103,15 @@ function shownBy(row: ConversationRow, claudeBusy: boolean): unknown[] {
       return [row.metric, row.planned]
     default:
       return []
+  }
+}
+
+/** A row that can't be drawn costs that row alone. */
+function rowOrNotice(row: ConversationRow) {
+  try {
+    return rowView(row)
+  } catch {
+    return html`<div class="system-note" data-item=${row.key}>这条消息无法显示</div>`
   }
 }
 

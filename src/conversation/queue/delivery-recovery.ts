@@ -8,6 +8,7 @@ import { activeServerProfile } from '../../shell/host'
 import { store } from '../../shell/store'
 import { drawDelivery, outbox, persistOutbox } from '../../shell/sync/outbox'
 import { reconcileTimelineOutbox } from '../../shell/sync/receipts'
+import { queueOf } from '../../shell/sync/replies'
 import { flushOutbox } from '../../shell/sync/submit'
 import { api } from '../../shell/transport'
 import type { OutboxEntry, QueueEntry, QueueReceipt } from '../../shell/types'
@@ -168,7 +169,7 @@ async function checkDelivery(sid: string, id: string): Promise<string> {
   const { queue } = await api<{ queue?: QueueEntry[] }>(`/sessions/${encodeURIComponent(sid)}/queue`)
   if (left()) return ''
   if (!Array.isArray(queue)) throw new Error('无法读取排队消息，请重试')
-  store.messageQueue = queue
+  store.messageQueue = queueOf(queue)
   drawDelivery()
   await flushOutbox(sid)
   return deliveryResult(id, outbox(sid).get(id))

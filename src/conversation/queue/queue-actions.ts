@@ -5,6 +5,7 @@ import { toast } from '../../shell/frame/notices'
 import { hooks } from '../../shell/hooks'
 import { store } from '../../shell/store'
 import { outbox, persistOutbox } from '../../shell/sync/outbox'
+import { queueOf } from '../../shell/sync/replies'
 import { api } from '../../shell/transport'
 import type { AttachmentItem, MessageBody, QueueEntry } from '../../shell/types'
 import { emptyComposer, hasDraft, writeComposer } from '../composer/composer'
@@ -22,7 +23,7 @@ function act(event: Event, work: (sid: string) => Promise<void>): void {
 async function change(sid: string, id: string, action: string, body: object = {}): Promise<boolean> {
   const { queue } = await api<{ queue: QueueEntry[] }>(`${queuePath(sid, id)}/${action}`, body)
   if (store.current?.id !== sid) return false
-  store.messageQueue = queue
+  store.messageQueue = queueOf(queue)
   return true
 }
 
@@ -72,7 +73,7 @@ export function editQueued(event: Event, row: QueueEntry): void {
     const { queue } = await api<{ queue: QueueEntry[] }>(`${queuePath(sid, row.id)}/edit`, {})
     const held = queue.find(({ id }) => id === row.id) ?? row
     const isOpen = store.current?.id === sid
-    if (isOpen) store.messageQueue = queue
+    if (isOpen) store.messageQueue = queueOf(queue)
     if (!isOpen || hasDraft()) {
       // The user has gone on to something else meanwhile: nobody would edit the message, nor send it.
       if (row.status === 'queued') await change(sid, row.id, 'edit-cancel', { queue_revision: held.revision })

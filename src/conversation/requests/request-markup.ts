@@ -41,7 +41,7 @@ export function openRequests(): PendingRequest[] {
 export function approvalHtml({ method, payload }: PendingRequest, place: RequestPlace): TemplateResult {
   if (payload.elicitation) return elicitationHtml(payload.elicitation, place)
   if (payload.questions) return questionsHtml(payload, payload.questions, place)
-  const subject = payload.command ?? json(payload.changes ?? payload.permissions)
+  const subject = asText(payload.command ?? payload.changes ?? payload.permissions ?? '')
   const offered = decisions.filter(({ name }) => payload.availableDecisions?.includes(name) ?? true)
   const asked = method.includes('fileChange') ? '允许修改文件？' : '允许执行此操作？'
   return html`<section class="approval">
@@ -63,7 +63,7 @@ const decisions: { name: Decision; symbol: IconName; label: string; look: string
   { name: 'cancel', symbol: 'square', label: '拒绝并中断', look: 'danger' },
 ]
 
-const json = (value: unknown) => (value === undefined ? '' : JSON.stringify(value, null, 2))
+const asText = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value, null, 2))
 
 function questionsHtml(
   { description, helpUrl }: PendingRequest['payload'],

@@ -1,5 +1,6 @@
 import type { Store } from '../store'
 import type { OutboxEntry, TimelineEvent, TimelineItem } from '../types'
+import { usableItem } from './replies'
 import { messageSentTime } from './sent-time'
 import { turnCompleted, turnFailed, turnStarted } from './turn-timing'
 
@@ -110,7 +111,7 @@ export function foldEvent(
       const { item, turnId } = payload
       const old = open.records.get(item.id)
       const completed = method === 'item/completed'
-      open.records.set(item.id, { ...old, ...item, turnId: turnId ?? old?.turnId, completed })
+      open.records.set(item.id, { ...old, ...usableItem(item), turnId: turnId ?? old?.turnId, completed })
       break
     }
     case 'item/agentMessage/delta':

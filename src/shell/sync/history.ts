@@ -5,10 +5,12 @@ import { icon } from '../frame/icons'
 import { toast } from '../frame/notices'
 import { hooks } from '../hooks'
 import { profileKey } from '../host'
+import { route } from '../route'
 import { store } from '../store'
 import { api } from '../transport'
 import type { ConversationSnapshot, HistoryPage, SessionState, TimelineItem } from '../types'
 import { cached, discardTimelineCache } from './cache'
+import { unlessDead } from './dead-request'
 import { passes } from './fold'
 import { markTimelineOutbox, reconcileOutbox } from './outbox'
 import { acknowledgeConversation } from './read-marks'
@@ -16,6 +18,7 @@ import { holdElement } from './reading-place'
 import { reconcileTimelineOutbox } from './receipts'
 import { orderedRecords, recordsChanged } from './records'
 import { applyEvent } from './reducer'
+import { usableItem, usablePage } from './replies'
 import { historyVersion, rememberHistoryVersion } from './revision'
 
 /** Items in one page, and messages in a snapshot. */
@@ -93,9 +96,8 @@ async function readHistory(generation: number, older: boolean): Promise<void> {
   let page = older && !store.nativeHistoryMode ? await cached<HistoryPage>(key) : null
   const usable = page && historyVersion(page) === timelineRevision && page.items.every(item => item.completed)
   if (!usable) {
-    page = await api<HistoryPage>(
-      `/sessions/${encodeURIComponent(sid)}/history?before=${before}&limit=${HISTORY_PAGE_SIZE}`,
-    )
+    const path = route`/sessions/${sid}/history?before=${before}&limit=${HISTORY_PAGE_SIZE}`
+    page = usablePage(await unlessDead(api<HistoryPage>(path)))
   }
   const revision = historyVersion(page)
   const stale =
@@ -144,10 +146,10 @@ function applyRecentPage(page: HistoryPage): void {
   store.current = page.session
   store.nativeHistoryMode = page.nativeHistory === true
   store.cursor = page.cursor
-  store.requests = page.requests ?? []
+  store.requests = page.requests
   store.messageQueue = page.queue ?? []
   if (page.serverTime) store.serverClockOffset = page.serverTime * 1_000 - Date.now()
-  for (const event of page.stateEvents ?? []) applyEvent(event, false, true)
+  for (const event of page.stateEvents) applyEvent(event, false, true)
   for (const item of page.items) putItem(item)
   withdraw(page.withdrawnItemIds)
   turnPage(page)
@@ -161,7 +163,7 @@ function applyOlderPage(page: HistoryPage): void {
   const timing = store.turnTimes.get(sid)
   const metric = timing && store.turnMetrics.get(timing.turnId)
   store.passingNotes = new Set()
-  for (const event of page.stateEvents ?? []) applyEvent(event, false, true)
+  for (const event of page.stateEvents) applyEvent(event, false, true)
   store.passingNotes = passingNotes
   store.claudeSuggestions = suggestions
   store.goal = goal
@@ -181,11 +183,11 @@ function applyOlderPage(page: HistoryPage): void {
 }
 
 function putItem(item: TimelineItem): void {
-  store.records.set(item.id, item)
+  store.records.set(item.id, usableItem(item))
   if (passes(item)) store.passingNotes.add(item.id)
 }
 
-function withdraw(ids: string[] = []): void {
+function withdraw(ids: string[]): void {
   for (const id of ids) store.withdrawnItemIds.add(id)
   for (const id of store.withdrawnItemIds) store.records.delete(id)
 }

@@ -3,23 +3,25 @@ import { $ } from '../frame/elements'
 import { connection } from '../frame/notices'
 import { hooks } from '../hooks'
 import { isAppForeground } from '../host'
+import { route } from '../route'
 import { isRunning, store } from '../store'
 import { api, failureStatus } from '../transport'
 import type { EventBatch, TimelineEvent } from '../types'
+import { deadAfter } from './dead-request'
 import { fetchHistory, saveHistory } from './history'
 import { beginRound, orphanPoll, roundTime } from './poll-round'
 import { acknowledgeConversation } from './read-marks'
 import { reconcileTimelineOutbox } from './receipts'
 import { applyEvent } from './reducer'
+import { usableBatch } from './replies'
 import { historyVersion } from './revision'
-import { refreshSessions } from './sessions'
+import { listOpenSession, refreshSessions } from './sessions'
 import { flushOutboxes, retryOutboxes } from './submit'
 
 const batchSize = 500
 const batchesInRound = 2
-/** A round that takes longer is talked about, in ms, and one that takes much longer is given up. */
+/** A round that takes longer is talked about, in ms. */
 const slowRound = 6_000
-const deadRound = 45_000
 /** These change what the lists say of a session. */
 const configEvents = [
   'session/configured',
@@ -69,9 +71,8 @@ async function readEvents(sid: string, generation: number, round: number, force:
   let redraw = false
   for (let batches = 1; ; batches++) {
     const wait = !force && isRunning(store.current?.status) ? 600 : 0
-    const batch = await api<EventBatch>(
-      `/sessions/${encodeURIComponent(sid)}/events?after=${store.cursor}&limit=${batchSize}&catch_up=true&wait_ms=${wait}`,
-    )
+    const path = route`/sessions/${sid}/events?after=${store.cursor}&limit=${batchSize}&catch_up=true&wait_ms=${wait}`
+    const batch = usableBatch(await api<EventBatch>(path))
     const valid =
       store.pollRevision === round &&
       store.selecting === generation &&
@@ -111,6 +112,7 @@ async function readEvents(sid: string, generation: number, round: number, force:
   if (redraw) hooks.renderMessages?.()
   if (changed) saveHistory()
   hooks.renderHeader?.()
+  listOpenSession()
   acknowledgeConversation()
   reconcileTimelineOutbox(sid).catch(() => {})
   return true
@@ -129,7 +131,7 @@ function paintedByStream({ method, payload }: TimelineEvent): boolean {
   return isText && (hooks.replyBubbleShown?.(payload?.itemId) ?? false)
 }
 
-function takeRequests({ requests = [] }: EventBatch): boolean {
+function takeRequests({ requests }: EventBatch): boolean {
   const changed = JSON.stringify(requests) !== JSON.stringify(store.requests)
   if (changed) store.requests = requests
   return changed
@@ -141,11 +143,11 @@ function takeQueue({ queue = [] }: EventBatch): boolean {
   return changed
 }
 
-/** In a tunnel a request neither fails nor ends, and may be lost for good when the network is back. */
+/** Says that a round is slow, and gives up one that is dead. */
 function watchRound(): void {
   const time = roundTime()
   if (time > slowRound) connection('网络较慢，正在等待服务器…', { sessionId: store.current?.id })
-  if (time < deadRound) return
+  if (time < deadAfter) return
   unreachable = true
   orphanPoll()
 }

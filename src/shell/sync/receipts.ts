@@ -3,6 +3,7 @@ import { activeServerProfile } from '../host'
 import { store } from '../store'
 import { api } from '../transport'
 import type { OutboxEntry } from '../types'
+import { unlessDead } from './dead-request'
 import { outbox, persistOutbox, putEntry, stateOf } from './outbox'
 import { historyVersion } from './revision'
 
@@ -105,7 +106,7 @@ export async function reconcileTimelineOutbox(sid: string): Promise<void> {
 async function checkReceipts(sid: string, asked: Set<string>): Promise<void> {
   const { timelineEpoch, timelineRevision } = store
   const stillOpen = () => store.current?.id === sid && store.timelineEpoch === timelineEpoch
-  const reply = await queueReceipts(sid, [...asked])
+  const reply = await unlessDead(queueReceipts(sid, [...asked])) // submissions wait for it
   if (!stillOpen() || historyVersion(reply) !== timelineRevision) return
 
   const entries = outbox(sid)

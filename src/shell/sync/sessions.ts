@@ -9,12 +9,14 @@ import { isClaude, store } from '../store'
 import { api } from '../transport'
 import type { ComposerDraft, ConversationSnapshot, ProjectRecord, SessionGoal, SessionState } from '../types'
 import { cached } from './cache'
+import { unlessDead } from './dead-request'
 import { forgetSessions } from './forget'
 import { emptyTimeline, fetchHistory, leaveConversation, restoreSnapshot, saveHistory } from './history'
 import { markTimelineOutbox, outbox, reconcileOutbox } from './outbox'
 import { restoreOutbox } from './outbox-storage'
 import { holdPoll } from './poll-round'
 import { acknowledgeOpenedCompletion } from './read-marks'
+import { isNamed } from './replies'
 import { historyVersion, knownHistoryVersion, rememberHistoryVersion } from './revision'
 
 const missing = '此会话不存在或已不可用，请刷新会话列表'
@@ -45,12 +47,15 @@ export function catchUpLists(): Promise<void> {
 async function readLists() {
   const number = ++refreshNumber
   const query = readText('showArchived') === 'true' ? '?include_archived=true' : ''
-  const [projects, sessions] = await Promise.all([
-    api<ProjectRecord[]>(`/projects${query}`),
-    api<SessionState[]>(`/sessions${query}`),
-  ])
+  const [projects, sessions] = await unlessDead(
+    Promise.all([api<ProjectRecord[]>(`/projects${query}`), api<SessionState[]>(`/sessions${query}`)]),
+  )
   if (!Array.isArray(projects) || !Array.isArray(sessions)) throw new Error('会话列表响应不完整，请稍后重试')
-  return { number, projects, sessions }
+  return {
+    number,
+    projects: projects.filter(isNamed).map(row => ({ ...row, name: row.name ?? '', path: row.path ?? '' })),
+    sessions: sessions.filter(isNamed).map(row => ({ ...row, title: row.title ?? '' })),
+  }
 }
 
 /** A list that was asked for before the user's last change would undo it: it is read again. */
@@ -73,6 +78,7 @@ export async function takeLists(projects: ProjectRecord[], sessions: SessionStat
   const open = store.current
   if (open) store.current = listed.get(open.id) ?? open
 
+  connection('', { view: 'home' })
   if (changed) showLists()
   hooks.renderHeader?.()
   if (open && ended(open)) await hooks.leaveExpiredSideChat?.(open, listed.get(open.parent_id ?? ''))
@@ -103,6 +109,15 @@ export function changeLists(change: ListChange): void {
 function changedList<T extends { id: string }>(list: T[], removed: string[], added: T[]): T[] {
   const kept = list.filter(({ id }) => !removed.includes(id))
   return [...new Map([...kept, ...added].map(record => [record.id, record])).values()]
+}
+
+/** The events tell of the open session's state and name long before the next list does. */
+export function listOpenSession(): void {
+  const { id, status, title } = store.current ?? {}
+  const row = store.sessions.find(session => session.id === id)
+  if (!row || !status || !title || (row.status === status && row.title === title)) return
+  store.sessions = changedList(store.sessions, [], [{ ...row, ...store.current }])
+  showLists()
 }
 
 function showLists(): void {

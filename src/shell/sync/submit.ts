@@ -1,9 +1,12 @@
+import { route } from '../route'
 import { store } from '../store'
 import { api, failureStatus } from '../transport'
 import type { MessageBody, OutboxEntry, QueueReceipt, QueueStatus } from '../types'
+import { unlessDead } from './dead-request'
 import { afterFailure, afterReceipt, drawDelivery, isStale, outbox, persistOutbox, putEntry } from './outbox'
 import { type DeliveryReceipt, reconcileTimelineOutbox } from './receipts'
 import { recordsChanged } from './records'
+import { queueOf } from './replies'
 
 const queueStatuses: QueueStatus[] = [
   'queued',
@@ -17,9 +20,9 @@ const queueStatuses: QueueStatus[] = [
 
 /** Safe to repeat: the host knows a message by its id and takes it once. */
 async function submitMessage(sid: string, id: string, body: MessageBody): Promise<QueueReceipt> {
-  const path = `/sessions/${encodeURIComponent(sid)}/queue`
-  const receipt = await api<QueueReceipt & DeliveryReceipt>(path, { id, ...body })
-  if (receipt?.id !== id || receipt.durable !== true || !queueStatuses.includes(receipt.status)) {
+  const request = api<QueueReceipt & DeliveryReceipt>(route`/sessions/${sid}/queue`, { id, ...body })
+  const receipt = await unlessDead(request)
+  if (receipt.id !== id || receipt.durable !== true || !queueStatuses.includes(receipt.status)) {
     throw new Error('消息可能还没发出去，请稍后重试')
   }
   // Some hosts write the fields of a receipt in one way, some in the other.
@@ -70,7 +73,7 @@ async function submitEntry(
     const open = store.current?.id === sid
     const revision = open ? store.timelineRevision : 0
     putEntry(entries, id, receipt.status === 'cancelled' ? null : afterReceipt(entry, receipt, revision))
-    if (open && receipt.queue && !isStale(receipt, revision)) store.messageQueue = receipt.queue
+    if (open && receipt.queue && !isStale(receipt, revision)) store.messageQueue = queueOf(receipt.queue)
   } catch (error) {
     const entry = entries.get(id)
     if (!attached() || !entry) return

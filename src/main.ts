@@ -1,6 +1,7 @@
 import { initFrameButtons } from './shell/frame/frame-buttons'
 // The shared styles come first: each room's own refine them.
 import './shell/index'
+import { initAgentConfig } from './agent-config/index'
 import { initConversation } from './conversation/index'
 import { initFiles } from './files/index'
 import { initGateway } from './gateway/index'
@@ -17,6 +18,7 @@ initNavigation()
 initRuntime()
 initFiles()
 initGateway()
+initAgentConfig()
 initSettings()
 initFrameButtons()
 startPage()

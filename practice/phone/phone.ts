@@ -3,13 +3,23 @@ import { extended, type Operations } from '../../desktop/page/operations'
 import { device } from './device'
 import { downloads } from './downloads'
 import type { PhoneFamily, PhoneMemory } from './family'
+import { mcpOAuth } from './mcp-oauth'
 import { notifications } from './notifications'
 import { olderForms } from './older-forms'
 import { sharedFiles } from './shared-files'
 import { system } from './system'
 import { updates } from './updates'
 
-const families: PhoneFamily[] = [device, downloads, notifications, olderForms, sharedFiles, system, updates]
+const families: PhoneFamily[] = [
+  device,
+  downloads,
+  mcpOAuth,
+  notifications,
+  olderForms,
+  sharedFiles,
+  system,
+  updates,
+]
 
 /** The desktop's operations as a phone has them, with made-up answers for what only a phone can do. */
 export function phoneOperations(link: Link, desktop: Operations, memory: PhoneMemory): Operations {

@@ -28,7 +28,7 @@ export function effectiveSessionSettings<T extends SettingsRecord>(state: T): T 
   const body = held.body ?? {}
   return {
     ...state,
-    ...body,
+    ...Object.fromEntries(Object.entries(body).filter(([, value]) => value !== undefined)),
     model: held.kind === 'gateway' ? body.model || body.nativeModel || '' : (body.model ?? state.model),
     claude_permission_mode: body.permission_mode ?? state.claude_permission_mode,
     collaboration_mode: body.mode ?? state.collaboration_mode,

@@ -140,6 +140,8 @@ export interface Hooks {
   /** Switches the open session between its messages and the terminal of its agent. */
   toggleSessionTerminal(): void
   restoreSessionWorkView(): Promise<void>
+  /** Closes a session's work view: the host holds settings back while one is attached. */
+  releaseSessionSettingsView(profile: string, sid: string): void | Promise<void>
   clearTerminalSelections(): void
   terminalFontSize(): number
   setTerminalFontSize(px: number): void

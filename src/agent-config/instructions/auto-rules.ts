@@ -1,0 +1,93 @@
+import { html } from 'lit-html'
+import { disclosure } from '../../shell/frame/disclosure'
+import { commandButton, inlineConfirm } from '../../shell/frame/parts'
+import { openConfigPage } from '../config-page'
+import { codeField, jsonText, note, parseJson, unread } from '../config-views'
+import { reconnectBlock } from '../reconnect'
+import type { AutoRulesState } from './records'
+
+const reach =
+  '服务器用户级配置，影响此用户的所有 Claude 项目。保存后需重连加载；其他已运行会话需分别重连。受管策略仍由原生 CLI 决定。'
+const format =
+  'allow：允许；soft_deny：可由用户意图解除的阻止；hard_deny：不可由用户意图解除的阻止；environment：环境说明。' +
+  '省略或空数组沿用默认，非空数组替换默认；"$defaults" 在该位置保留默认项。'
+const resetQuestion =
+  '移除此用户的整个 autoMode 配置（含旧版 deny 和其他 autoMode 选项），恢复原生默认？其他设置不变，受管策略仍然生效。'
+
+/** The rules by which Claude Code approves by itself, for all projects of the host's user. */
+export function claudeAutoRules(back: () => void): void {
+  let data: AutoRulesState | undefined
+  let text = ''
+  let resetting = false
+
+  const page = openConfigPage('claude-auto-rules', '自动审批规则', {
+    toolbar: () => ({
+      back: { title: '返回会话设置', click: back },
+      refresh: { title: '重新读取规则', click: () => load() },
+    }),
+    content: () => (data ? rulesView(data) : unread(page.loading, '正在读取原生规则…')),
+  })
+  const reconnectView = reconnectBlock(page, '重连会话', '正在重连，自动审批规则将在启动时加载')
+  load()
+
+  function load(notice = ''): void {
+    page.notice = notice
+    void page.load(async () => {
+      data = await page.ask<AutoRulesState>('auto-rules')
+      text = jsonText(data.config)
+      resetting = false
+    })
+  }
+
+  /** It ends in a fresh read, so that the editor and the merged rules are of one revision. */
+  async function send(state: AutoRulesState, operation: 'save' | 'reset'): Promise<void> {
+    page.notice = ''
+    await page.write(async () => {
+      const config = operation === 'save' ? parseJson(text, '规则不是有效的 JSON，编辑内容已保留') : undefined
+      const body = { revision: state.revision, config }
+      const { revision } = await page.ask<{ revision: string }>(`auto-rules-${operation}`, body)
+      data = { ...state, revision }
+      resetting = false
+    })
+    if (data !== state) load('已保存，重连会话后加载。')
+  }
+
+  function rulesView(state: AutoRulesState) {
+    const { legacyRules: legacy } = state
+    const rules = (summary: string, value: unknown) =>
+      disclosure({ summary, content: () => html`<pre>${jsonText(value)}</pre>` })
+    return html`
+      ${note(reach)}
+      ${codeField({
+        id: 'auto-rules',
+        label: '自定义规则 · JSON',
+        rows: 10,
+        value: text,
+        disabled: page.loading,
+        change: typed => (text = typed),
+      })}
+      ${note(format)}
+      ${note(legacy && `另有 ${legacy} 条旧版 deny 配置，保存时保留，恢复默认时移除；是否生效以原生实际规则为准。`)}
+      <div>${rules('原生合并后的实际规则', state.effective)}${rules('原生默认规则', state.defaults)}</div>
+      ${reconnectView()}
+      ${buttonsView(state)}`
+  }
+
+  function buttonsView(state: AutoRulesState) {
+    const disabled = page.loading || page.busy
+    const ask = (open: boolean) => page.act(() => (resetting = open))
+    if (resetting) {
+      return inlineConfirm(
+        resetQuestion,
+        { title: '取消', label: '取消恢复默认', disabled: page.loading, click: ask(false) },
+        { title: '确认恢复原生默认', icon: 'rotate-ccw', disabled, click: () => send(state, 'reset') },
+        { worded: true },
+      )
+    }
+    const labelled = (text: string) => ({ text, title: text, disabled })
+    return html`<div class="dialog-actions config-buttons">
+      ${commandButton({ ...labelled('恢复原生默认'), icon: 'rotate-ccw', danger: true, click: ask(true) })}
+      ${commandButton({ ...labelled('保存自动审批规则'), icon: 'check', primary: true, click: () => send(state, 'save') })}
+    </div>`
+  }
+}

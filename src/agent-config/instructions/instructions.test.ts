@@ -1,0 +1,122 @@
+import { assert, test } from 'vitest'
+import {
+  choose,
+  claudeHost,
+  count,
+  dialogClosed,
+  fieldValue,
+  isDisabled,
+  openLinkedPage,
+  sent,
+} from '../../../practice/harness/config-pages'
+
+test('a hook is added, edited and deleted, and no failure takes what was typed', async () => {
+  const { host, project } = claudeHost()
+  const app = await openLinkedPage(host, 'Hook 配置')
+  await app.sees('47 个 Hook')
+  assert.deepEqual([count(app, '.hook'), count(app, '.hook pre')], [40, 0])
+  await choose(app, 'hook-filter', 'PreToolUse')
+  await app.sees('当前没有匹配的 Hook')
+
+  await app.tap('添加 Hook')
+  await app.type('#hook-matcher', 'Bash')
+  await app.type('#hook-json', '{"type": "command", "command": "audit"')
+  await app.tap('保存 Hook')
+  await app.sees('Hook JSON 格式无效，草稿已保留。')
+  const typed = `${fieldValue(app, '#hook-json')}, "timeout": 0, "shell": null}`
+  await app.type('#hook-json', typed)
+  host.offline = true
+  await app.tap('保存 Hook')
+  await app.sees('网络暂不可用', '#form-error')
+  assert.deepEqual([fieldValue(app, '#hook-json'), fieldValue(app, '#hook-matcher')], [typed, 'Bash'])
+  host.offline = false
+  await app.tap('保存 Hook')
+  await app.sees('已保存，原生目录已确认。')
+  await app.tap('配置详情')
+  await app.sees('命令 · 超时 0s')
+
+  // An event without matchers takes none along; the null in the person's own JSON goes back as it came.
+  await app.tap('编辑 Hook')
+  await choose(app, 'hook-event', 'Stop')
+  host.world.replyFlags.catalogConfirmed = false
+  await app.tap('保存 Hook')
+  await app.sees('当前会话的目录尚未确认更新')
+  assert.deepInclude(project.hooks.list[0], { event: 'Stop', matcher: '', config: JSON.parse(typed) })
+
+  await choose(app, 'hook-filter', 'Stop')
+  await app.tap('[title="删除 Hook"]')
+  await app.sees('从 项目共享 删除此 Hook？')
+  await app.tap('确认删除 Hook')
+  await app.sees('47 个 Hook')
+  assert.deepEqual(
+    sent(host, 'hook-edit').map(({ op }) => op),
+    ['add', 'replace', 'remove'],
+  )
+})
+
+test('a policy locks the hooks and says so', async () => {
+  const { host } = claudeHost('handbook')
+  const app = await openLinkedPage(host, 'Hook 配置')
+  await app.sees('仅允许受管 Hook；受管配置不在此列出。')
+  await app.sees('2 个受管 Hook。')
+  for (const title of ['添加 Hook', '编辑 Hook', '删除 Hook']) assert.isTrue(isDisabled(app, title), title)
+})
+
+test('a memory file is edited in the reader, and one that comes after a change of tab opens none', async () => {
+  const { host, project } = claudeHost()
+  const app = await openLinkedPage(host, '记忆与指令')
+  const dream = '[aria-label="所有会话的自动整理记忆"]'
+  const isOn = () => app.find<HTMLInputElement>(dream).checked
+  const release = host.hold('POST /sessions/s1/memory-read')
+  await app.tap('用户指令')
+  await app.tap('#modal .segmented button:last-child')
+  release()
+  assert.equal(count(app, '.memory-file'), 40)
+
+  host.fail('POST /sessions/s1/memory-setting', 500, '写入失败')
+  await app.tap(dream)
+  await app.sees('写入失败')
+  assert.isFalse(isOn())
+  host.world.replyFlags.applied = false
+  await app.tap(dream)
+  await app.sees('设置已保存，但当前会话尚未确认生效')
+  assert.isTrue(isOn())
+
+  await app.tap('指令文件')
+  await app.tap('本地指令')
+  await app.tap('#reader-edit')
+  await app.type('#reader-editor', '先问再改。')
+  await app.tap('#reader-save')
+  await app.sees('文件已保存，重新连接会话后加载新指令与记忆', '#toast')
+  assert.equal(project.memory.files.find(({ id }) => id === 'local')?.content, '先问再改。')
+  await app.tap('#reader-back')
+  await app.tap('重新连接并加载记忆')
+  await app.tap('确认重连')
+  await app.sees('正在重连，指令与记忆将在启动时加载', '#toast')
+  await dialogClosed(app)
+})
+
+test('rules are saved and reset under the revision that was read, and a refusal keeps the text', async () => {
+  const { host } = claudeHost()
+  const app = await openLinkedPage(host, '自动审批规则')
+  await app.sees('另有 3 条旧版 deny 配置')
+  for (const [text, complaint] of [
+    ['{', '规则不是有效的 JSON，编辑内容已保留'],
+    ['[ ]', '规则必须是 JSON 对象'],
+  ] as const) {
+    await app.type('#auto-rules', text)
+    await app.tap('保存自动审批规则')
+    await app.sees(complaint)
+    assert.equal(fieldValue(app, '#auto-rules'), text)
+  }
+
+  await app.type('#auto-rules', '{"allow":["读日志"]}')
+  await app.tap('保存自动审批规则')
+  await app.tap('原生合并后的实际规则')
+  await app.sees('读日志', '#modal pre')
+  await app.tap('恢复原生默认')
+  await app.tap('确认恢复原生默认')
+  await app.waitFor(() => fieldValue(app, '#auto-rules') === '{}')
+  await app.sees('已保存，重连会话后加载。')
+  assert.notInclude(app.text('#modal'), '旧版 deny 配置')
+})

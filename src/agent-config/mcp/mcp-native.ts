@@ -1,0 +1,155 @@
+import { html, nothing } from 'lit-html'
+import { listOf } from '../../shell/border'
+import { icon } from '../../shell/frame/icons'
+import { iconButton } from '../../shell/frame/parts'
+import { openConfigPage, type Toolbar } from '../config-page'
+import { choiceField, note, optionsOf, unread } from '../config-views'
+import { reconnectBlock } from '../reconnect'
+import type { McpScope, NativeMcpEntry, NativeMcpList } from './records'
+import {
+  newServerDraft,
+  type ServerDraft,
+  serverDefinition,
+  serverEditorView,
+  storedServerDraft,
+} from './server-editor'
+
+const scopes: Record<McpScope, string> = { local: '本机此项目', project: '项目共享', user: '此服务器用户' }
+const reach: Record<McpScope, string> = {
+  local: '仅影响本机用户在当前项目中的会话。',
+  project: '写入项目 .mcp.json，可随项目共享；服务仍受 Claude 项目审批控制。',
+  user: '影响此服务器用户的所有项目与 Claude 会话。',
+}
+
+/** With the revision that it was read under. */
+type Entry = ServerDraft & { revision: string }
+
+/** The MCP servers in Claude Code's own configuration files, which it reads when it starts. */
+export function claudeNativeMcpConfigurations(back: () => void): void {
+  let scope: McpScope = 'local'
+  let scopeChanges = 0
+  let list: NativeMcpList | undefined
+  let entry: Entry | undefined
+
+  const page = openConfigPage('claude-mcp-native', '原生 MCP 配置', {
+    toolbar,
+    content: () => (entry ? editorView(entry) : listView()),
+  })
+  const reconnectView = reconnectBlock(page, '重连会话', '正在重连会话，原生配置将在启动时加载')
+  load()
+
+  /** Reads of the chosen scope. When another is chosen meanwhile, the outcome is dropped and that one is listed. */
+  async function read<T>(
+    run: typeof page.load,
+    ask: () => Promise<T>,
+    take: (reply: T) => void,
+  ): Promise<void> {
+    if (page.loading) return
+    let before = scopeChanges
+    await run(async () => {
+      before = scopeChanges
+      try {
+        const reply = await ask()
+        if (before === scopeChanges) take(reply)
+      } catch (error) {
+        if (before === scopeChanges) throw error
+      }
+    })
+    if (before !== scopeChanges) load()
+  }
+
+  function load(notice = ''): void {
+    entry = undefined
+    page.notice = notice
+    const ask = () => page.ask<NativeMcpList>('mcp-native-list', { scope })
+    void read(page.load, ask, reply => (list = reply))
+  }
+
+  function chooseScope(chosen: string): void {
+    scope = chosen as McpScope
+    scopeChanges++
+    list = undefined
+    load()
+  }
+
+  function open(draft: ServerDraft, revision: string): void {
+    entry = { ...draft, revision }
+    page.notice = ''
+    page.clearError()
+  }
+
+  function edit(name: string): void {
+    const ask = () => page.ask<NativeMcpEntry>('mcp-native-config', { scope, name })
+    void read(page.perform, ask, ({ config, revision }) => open(storedServerDraft(name, config), revision))
+  }
+
+  async function send(operation: 'save' | 'delete', sent: Entry): Promise<void> {
+    await page.perform(async () => {
+      if (page.busy) throw new Error('请等待当前任务结束后修改配置')
+      const { name, revision, stored } = sent
+      const change = operation === 'save' ? { ...serverDefinition(sent), create: !stored } : { name }
+      await page.ask(`mcp-native-${operation}`, { scope, revision, ...change })
+      entry = list = undefined
+    })
+    if (!entry) load('已保存，重连会话后生效')
+  }
+
+  function toolbar(): Toolbar {
+    if (entry) {
+      const back = {
+        title: '配置列表',
+        label: '返回原生配置列表',
+        disabled: page.loading,
+        click: () => load(),
+      }
+      return { back, caption: scopes[scope] }
+    }
+    const add = page.act(() => list && open(newServerDraft(), list.revision))
+    return {
+      back: { title: '运行状态', label: '返回 MCP 运行状态', click: back },
+      refresh: { title: '重新读取配置', click: () => load() },
+      actions: [
+        { icon: 'plus', title: '添加原生服务', disabled: page.loading || page.busy || !list, click: add },
+      ],
+    }
+  }
+
+  function listView() {
+    const names = listOf(list?.entries)
+    const rows = names.length
+      ? html`<div class="sheet">${names.map(rowView)}</div>`
+      : note('此范围暂无 MCP 服务')
+    const options = optionsOf(scopes)
+    return html`
+      ${choiceField({ id: 'mcp-scope', label: '配置范围', value: scope, options, change: page.act(chooseScope) })}
+      ${note(`${reach[scope]} 修改后需重连会话加载；其他已运行会话需分别重连。`)}
+      ${list ? rows : unread(page.loading, '正在读取配置…')}
+      ${list ? reconnectView() : nothing}`
+  }
+
+  function rowView(name: string) {
+    const button = {
+      title: '编辑原生配置',
+      label: `编辑 ${name}`,
+      disabled: page.loading,
+      click: () => edit(name),
+    }
+    return html`<div class="row">${icon('plug')}<b class="cut">${name}</b>${iconButton({ icon: 'pencil', ...button })}</div>`
+  }
+
+  function editorView(entry: Entry) {
+    return html`
+      ${note(`${reach[scope]} 保存后重连会话生效。`)}
+      ${serverEditorView(page, entry, {
+        maxLength: 65_536,
+        save: { title: '保存原生配置', click: () => send('save', entry) },
+        remove: {
+          title: '删除原生服务配置',
+          question: `从${scopes[scope]}删除此服务？`,
+          cancel: { title: '取消', label: '取消删除' },
+          confirm: { title: '确认删除', label: '确认删除原生服务配置' },
+          click: () => send('delete', entry),
+        },
+      })}`
+  }
+}

@@ -1,0 +1,85 @@
+import { html, nothing } from 'lit-html'
+import { commandButton, inlineConfirm } from '../../shell/frame/parts'
+import type { ConfigPage } from '../config-page'
+import { codeField, jsonText, parseJson, textField } from '../config-views'
+
+/** An MCP server's definition while it is edited. */
+export interface ServerDraft {
+  name: string
+  /** Its JSON, as it is typed. */
+  text: string
+  /** The host has it under this name: it can be deleted, and not renamed. */
+  stored: boolean
+  deleting?: boolean
+}
+
+export function newServerDraft(): ServerDraft {
+  return { name: '', text: jsonText({ type: 'stdio', command: '', args: [] }), stored: false }
+}
+
+export function storedServerDraft(name: string, config: unknown): ServerDraft {
+  return { name, text: jsonText(config), stored: true }
+}
+
+/** What a save sends. Throws where the text is no JSON. */
+export function serverDefinition({ name, text, stored }: ServerDraft): { name: string; config: unknown } {
+  return { name: stored ? name : name.trim(), config: parseJson(text, '配置必须是有效的 JSON') }
+}
+
+interface Named {
+  title: string
+  label?: string
+}
+
+interface ServerEditor {
+  maxLength?: number
+  save: { title: string; click(): void }
+  remove: { title: string; question: string; cancel: Named; confirm: Named; click(): void }
+}
+
+export function serverEditorView(
+  page: ConfigPage,
+  draft: ServerDraft,
+  { maxLength, save, remove }: ServerEditor,
+) {
+  const disabled = page.loading
+  const ask = (open: boolean) => page.act(() => (draft.deleting = open))
+  const question = inlineConfirm(
+    remove.question,
+    { ...remove.cancel, disabled, click: ask(false) },
+    { ...remove.confirm, disabled, click: remove.click },
+    { worded: true },
+  )
+  const { title } = remove
+  const deleteButton = commandButton({
+    text: title,
+    title,
+    icon: 'trash-2',
+    danger: true,
+    disabled,
+    click: ask(true),
+  })
+  const buttons = html`<div class="dialog-actions config-buttons settings-save">
+    ${draft.stored ? deleteButton : nothing}
+    ${commandButton({ ...save, text: save.title, icon: 'check', primary: true, spinning: disabled })}
+  </div>`
+  return html`
+    ${textField({
+      id: 'mcp-name',
+      label: '服务名称',
+      value: draft.name,
+      maxLength: 100,
+      disabled: disabled || draft.stored,
+      change: name => (draft.name = name),
+    })}
+    ${codeField({
+      id: 'mcp-json',
+      label: '配置（JSON）',
+      rows: 8,
+      value: draft.text,
+      maxLength,
+      disabled,
+      change: text => (draft.text = text),
+    })}
+    ${draft.deleting ? question : buttons}`
+}

@@ -1,0 +1,186 @@
+import { html, nothing } from 'lit-html'
+import { listOf } from '../../shell/border'
+import { commandButton, iconButton } from '../../shell/frame/parts'
+import { type ConfigPage, openConfigPage } from '../config-page'
+import { cards, choiceField, inSteps, note, optionsOf, switchField, tabs, unread } from '../config-views'
+import { scopeLabel, scopeLabels } from '../scopes'
+import { showClaudeMarkets } from './plugin-markets'
+import { showClaudePluginConfig } from './plugin-options'
+import type {
+  AvailablePlugin,
+  AvailablePluginCatalog,
+  NativePlugin,
+  PluginCommandConsent,
+  PluginLifecycleResult,
+  Revised,
+} from './records'
+
+const view = 'claude-plugin-lifecycle'
+const words = { install: '安装', update: '更新', uninstall: '卸载' }
+
+/** What is about to be done with a plugin, and how far it has come. */
+interface Undertaking {
+  plugin: Revised & { name: string }
+  operation: keyof typeof words
+  scope: string
+  keepData: boolean
+  /** The command that the host wants to run for it. */
+  consent?: PluginCommandConsent
+  /** It is done, or not ours to do. */
+  closed: boolean
+}
+
+/** Installs one of the plugins that the configured marketplaces offer. */
+export function showClaudePluginInstall(back: () => void): void {
+  let data: AvailablePluginCatalog | undefined
+  let picked: Undertaking | undefined
+  const openMarkets = () => showClaudeMarkets(() => showClaudePluginInstall(back))
+  const page = openConfigPage(view, '安装插件', {
+    toolbar: () => ({
+      back: { title: '返回插件列表', click: back },
+      caption: '已配置的插件市场',
+      ...(!picked && {
+        refresh: { title: '刷新市场插件', click: load },
+        actions: [{ icon: 'store', title: '管理插件市场', disabled: page.loading, click: openMarkets }],
+      }),
+    }),
+    content: () => (picked ? installView(picked) : offersView()),
+  })
+  const steps = inSteps(page, 30, '加载更多市场插件')
+  load()
+
+  function load(): void {
+    void page.load(async () => (data = await page.ask<AvailablePluginCatalog>('plugin-available')))
+  }
+
+  function offersView() {
+    if (!data) return unread(page.loading, '正在读取原生市场目录…', '尚未读取市场目录')
+    const plugins = listOf(data.plugins)
+    return html`
+      ${cards(steps.shown(plugins), offerView, 'puzzle', '已配置市场中没有可安装插件')}
+      ${steps.more(plugins)}
+      ${note(data.truncated && '目录过长，仅展示部分插件。')}`
+  }
+
+  function offerView(plugin: AvailablePlugin) {
+    const version = plugin.version ? html` · <span class="mono">${plugin.version}</span>` : nothing
+    const pick = () =>
+      (picked = { plugin, operation: 'install', scope: 'project', keepData: true, closed: false })
+    return html`<article class="sheet card plugin">
+      <header>
+        <div class="words"><b>${plugin.name}</b><small>${plugin.marketplace}${version}</small></div>
+        ${iconButton({ icon: 'download', title: '选择安装', disabled: page.loading || page.busy, click: page.act(pick) })}
+      </header>
+      ${note(plugin.description)}
+    </article>`
+  }
+
+  function installView(job: Undertaking) {
+    return html`
+      <b class="config-subject">${job.plugin.name}</b>
+      ${choiceField({
+        id: 'plugin-scope',
+        label: '安装来源',
+        value: job.scope,
+        options: optionsOf(scopeLabels),
+        disabled: isLocked(page, job) || job.consent !== undefined,
+        change: page.act(scope => (job.scope = scope)),
+      })}
+      ${undertakingView(page, job)}`
+  }
+}
+
+/** Updates or uninstalls a plugin in the scope that it is installed in, and leads to its options. */
+export function showClaudePluginLifecycle(back: () => void, plugin: NativePlugin): void {
+  const { scope } = plugin
+  const job: Undertaking = { plugin, operation: 'update', scope, keepData: true, closed: !plugin.editable }
+  const openOptions = () => showClaudePluginConfig(() => showClaudePluginLifecycle(back, plugin), plugin)
+  const page = openConfigPage(view, '更新与卸载', {
+    toolbar: () => ({ back: { title: '返回插件列表', click: back }, caption: '当前安装来源' }),
+    content,
+  })
+  page.redraw()
+
+  function choose(operation: string): void {
+    Object.assign(job, { operation, consent: undefined })
+    page.clearError()
+  }
+
+  function content() {
+    const locked = isLocked(page, job)
+    const keepData = switchField({
+      label: '保留插件数据',
+      value: job.keepData,
+      disabled: locked,
+      change: page.act(keep => (job.keepData = keep)),
+    })
+    return html`
+      <div class="words">
+        <b class="config-subject">${plugin.name}</b>
+        <small>${scopeLabel(scope)} · <span class="mono">${plugin.version || '未知版本'}</span></small>
+      </div>
+      <div class="plugin-tabs">
+        ${tabs<string>({ update: words.update, uninstall: words.uninstall }, job.operation, page.act(choose), locked)}
+        ${commandButton({ text: '配置', icon: 'settings-2', small: true, disabled: page.loading, click: openOptions })}
+      </div>
+      ${job.operation === 'uninstall' ? keepData : nothing}
+      ${undertakingView(page, job)}`
+  }
+}
+
+const isLocked = (page: ConfigPage, job: Undertaking) => page.loading || page.busy || job.closed
+
+/** Agreeing is the same request again, with the token. However that ends, the token is spent. */
+function run(page: ConfigPage, job: Undertaking): Promise<void> {
+  return page.write(async () => {
+    const { plugin, operation, scope, keepData, consent } = job
+    const body = { key: plugin.key, revision: plugin.revision, scope, keepData, confirmation: consent?.token }
+    const asked = page.ask<PluginLifecycleResult>(`plugin-${operation}`, body)
+    const result = await asked.finally(() => (job.consent = undefined))
+    job.consent = result.confirmation
+    if (job.consent) return
+    job.closed = true
+    page.notice = outcome(operation, result)
+  })
+}
+
+function undertakingView(page: ConfigPage, job: Undertaking) {
+  const removes = job.operation === 'uninstall'
+  const button = { disabled: isLocked(page, job), spinning: page.loading, click: () => run(page, job) }
+  const labelled = (text: string) => ({ text, title: text })
+  if (!job.consent) {
+    const look = {
+      ...labelled(`确认${words[job.operation]}`),
+      icon: removes ? 'trash-2' : 'download',
+    } as const
+    return html`${note(consequences(job))}${commandButton({ ...button, ...look, primary: true, danger: removes })}`
+  }
+  const { mode, command, archiveUrl } = job.consent
+  const cancel = page.act(() => (job.consent = undefined))
+  return html`
+    ${note(consequences(job))}
+    <section class="plugin-consent" role="alert">
+      <p>此操作需要在服务器执行以下原生命令${mode ? `（${mode}）` : ''}：</p>
+      <pre>${command}</pre>
+      ${archiveUrl ? html`<p class="note mono">${archiveUrl}</p>` : nothing}
+    </section>
+    <div class="config-buttons">
+      ${commandButton({ ...labelled('取消命令确认'), disabled: page.loading, click: cancel })}
+      ${commandButton({ ...button, ...labelled('同意此命令并继续'), icon: 'check', primary: true })}
+    </div>`
+}
+
+function consequences({ operation, scope, keepData }: Undertaking): string {
+  if (operation === 'uninstall') {
+    const data = keepData ? '保留插件持久数据。' : '同时删除插件持久数据，此操作无法撤销。'
+    return `从 ${scopeLabel(scope)} 卸载此插件。${data}`
+  }
+  const next = operation === 'install' ? '安装完成后需重新加载到当前会话。' : '更新安装文件后需重新连接会话。'
+  return next + (scope === 'user' ? '用户级操作会影响所有项目。' : '')
+}
+
+function outcome(operation: Undertaking['operation'], result: PluginLifecycleResult): string {
+  if (!result.saved) return '已是最新版本，无需更新。'
+  const next = result.restartRequired ? '请重新连接会话以应用更新。' : '请返回列表，重新加载到当前会话。'
+  return `${words[operation]}已完成。${next}${result.catalogConfirmed ? '' : '原生列表尚未确认，请刷新核对。'}`
+}

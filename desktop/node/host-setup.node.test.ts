@@ -247,6 +247,25 @@ test('Docker does only known things to what it has listed itself', async () => {
   ])
 })
 
+test('an ordinary user goes through sudo where it must be, and is refused without it', async () => {
+  const { host, script, docker } = dockerHost()
+  const asUser = 'import os, sys; os.geteuid = lambda: 1000; exec(sys.stdin.read())'
+  host.standIn('python3', `exec '${findPython()}' -c '${asUser}'`)
+  host.standIn('docker', `[ "$SUDO" ] || [ $1 = --version ] || exit 1\n${script}`)
+  host.standIn('sudo', 'shift; [ $1 = true ] || SUDO=1 exec "$@"')
+  host.standIn('dnf')
+
+  const stopped = await docker({ operation: 'container', target: 'c0ffee', verb: 'stop' })
+  expect(stopped.docker?.status).toMatchObject({ daemon: true, access: 'sudo' })
+  await host.setup('install', { tool: 'tmux' })
+  expect(host.calls(/dnf/)).toEqual(['sudo -n dnf install -y tmux', 'dnf install -y tmux'])
+
+  host.standIn('sudo', 'echo a password is required >&2; exit 1')
+  expect((await docker({})).docker).toMatchObject({ status: { access: 'unavailable' }, canInstall: false })
+  expect((await host.setup('install', { tool: 'tmux' })).error).toBe('此操作需要 root 或免密 sudo 权限')
+  expect(host.calls(/dnf/)).toEqual([])
+})
+
 test('a Compose file is saved only over the text that was read, and no other file is reached', async () => {
   const { host, file, docker } = dockerHost()
   const other = host.write('shop/.env', 'SECRET=1')

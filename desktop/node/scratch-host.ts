@@ -26,6 +26,7 @@ export function scratchHost(real = ['python3']) {
 
   function write(path: string, text: string, mode = 0o644): string {
     mkdirSync(dirname(path), { recursive: true })
+    rmSync(path, { force: true }) // never through a link: it may lead to a real program
     writeFileSync(path, text, { mode })
     return path
   }

@@ -38,7 +38,7 @@ def sample_performance(body):
         'memory': usage('MemTotal', 'MemAvailable' if 'MemAvailable' in memory else 'MemFree'),
         'swap': usage('SwapTotal', 'SwapFree'),
         'disks': disks(),
-        'network': [interface(name) for name in traffic_now],
+        'network': [interface(name) for name, counts in traffic_now.items() if any(counts)],
     }}
 
 

@@ -278,7 +278,13 @@ def windows_update(body, port, verify):
         setup_progress(55, f'正在准备 {len(changes)} 个变更文件，跳过 {unchanged} 个未变化文件')
         with windows_prepared([(source, target) for source, target, _ in changes], stage) as put_in_place:
             setup_progress(65, '正在重启连接服务，会话数据已保留')
-            stop()
+            try:
+                stop()
+            except SetupError:
+                # It may have been ended before the stop failed, and must not stay so.
+                if not windows_listens(port):
+                    windows_task(WINDOWS_START_TASK)
+                raise
             try:
                 put_in_place()
                 windows_task(WINDOWS_START_TASK)

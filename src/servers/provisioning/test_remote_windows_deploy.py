@@ -265,6 +265,13 @@ class Rollback(UpdateTest):
         self.assertRefused(self.deploy(self.newer(), prelude=in_use), '更新失败，已恢复原连接服务')
         self.assertEqual((self.running_version(), self.files()), ('1.2.0', self.before))
 
+    def test_a_stop_that_fails_after_it_has_ended_the_connector_starts_it_again(self):
+        late = ("def windows_stop_connector(*what, stop=windows_stop_connector):\n"
+                "    stop(*what)\n"
+                "    raise SetupError('too late')")
+        self.assertRefused(self.deploy(self.newer(), prelude=late), 'too late')
+        self.assertEqual((self.running_version(), self.files()), ('1.2.0', self.before))
+
     def test_a_rollback_that_fails_says_so_and_keeps_the_backup(self):
         self.play('Stop-Process', error='Access is denied', after=1)
         self.assertRefused(self.deploy(self.newer(DIES_AT_START)), '更新失败，自动恢复未完成，请检查 connector.log')

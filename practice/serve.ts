@@ -95,6 +95,7 @@ function namedPackage() {
 
 const folders = foldersOf(project)
 const connectorPackage = namedPackage()
+for (const { setup } of machines) setup.carried = connectorPackage?.version ?? setup.carried
 const platform = withMadeUpMachines(nodePlatform(folders, connectorPackage), machines)
 const { version } = JSON.parse(readFileSync(join(project, 'package.json'), 'utf8'))
 const app = desktopApp(folders, version, connectorPackage?.version ?? connectorVersion)

@@ -252,7 +252,7 @@ test('remote setup runs on the host, and a deploy says what it cannot do', async
     page.get('globalServerTasks').map(({ status }) => status),
     ['completed', 'failed'],
   )
-  assert.deepEqual(fs.readdirSync(sshd.home), ['.ssh'])
+  assert.deepEqual(fs.readdirSync(sshd.home), ['.profile', '.ssh', '.zprofile'])
 })
 
 test('a password goes to a trusted host key only, and is neither told, stored nor logged', async () => {

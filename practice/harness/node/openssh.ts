@@ -34,6 +34,8 @@ export async function startOpenSsh() {
   symlinkSync(findPython()!, join(bin, 'python3'))
   writeFileSync(hostKey, throwawayKey().private, { mode: 0o600 })
   writeFileSync(join(home, '.ssh/authorized_keys'), clientKey.public)
+  // Remote setup also looks where a login shell would, and /etc/profile leads to the real package manager.
+  for (const name of ['.profile', '.zprofile']) writeFileSync(join(home, name), `export PATH=${bin}\n`)
   if (process.getuid?.() === 0) mkdirSync('/run/sshd', { recursive: true })
 
   const port = await freePort()

@@ -1,5 +1,5 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
@@ -90,7 +90,9 @@ export function bridgeServer(core: Core, root: string): { server: Server; key: s
   async function servePage(response: ServerResponse): Promise<void> {
     const page = await readFile(join(root, 'index.html'), 'utf8')
     response.writeHead(200, { 'Content-Type': htmlType, 'Cache-Control': 'no-cache' })
-    response.end(page.replace('<script', '<script src="./native.js"></script>\n  <script'))
+    // All else waits for this script, so the browser may keep it until the next build.
+    const built = Math.round((await stat(join(root, 'native.js'))).mtimeMs)
+    response.end(page.replace('<script', `<script src="./native.js?built=${built}"></script>\n  <script`))
   }
 
   const server = createServer(

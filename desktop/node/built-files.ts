@@ -33,10 +33,11 @@ export async function serveFile(
   if (!file) return refuse(response, 404, '找不到这个文件')
   const extension = extname(file)
   const gzip = compressed.has(extension) && acceptsGzip(request)
+  // Built files carry a hash of their content in their name, or the time of the build in their address.
+  const lasting = /-[\w-]{8}\.\w+$/.test(file) || request.url?.includes('?built=')
   response.writeHead(200, {
     'Content-Type': types[extension] ?? 'application/octet-stream',
-    // Built files carry a hash of their content in their name.
-    'Cache-Control': /-[\w-]{8}\.\w+$/.test(file) ? 'public, max-age=31536000, immutable' : 'no-cache',
+    'Cache-Control': lasting ? 'public, max-age=31536000, immutable' : 'no-cache',
     ...(gzip && { 'Content-Encoding': 'gzip' }),
   })
   if (gzip) await pipeline(createReadStream(file), createGzip(), response)

@@ -30,10 +30,12 @@ export async function measure(): Promise<void> {
     await page.evaluate(
       `Native.sshInput('${channel}', 'yes\\n'); setInterval(Native.sshRead, 50, '${channel}')`,
     )
+    // The least of ten looks: in between, garbage comes and goes.
     const sizes = async () => {
-      await pause(10_000)
-      return { process: residentSize(app.pid), page: await heapSize(page) }
+      const looks = await repeat(10, () => pause(1_000).then(() => residentSize(app.pid)))
+      return { process: Math.min(...looks), page: await heapSize(page) }
     }
+    await sizes()
     const [early, late] = [await sizes(), await sizes()]
     report('a remote yes: the process grows in 10 s by', [late.process - early.process], 'flat', 'MB')
     report('a remote yes: the page grows in 10 s by', [late.page - early.page], 'flat', 'MB')
@@ -50,7 +52,7 @@ async function startTime(page: Page): Promise<number> {
   return page.evaluate(() => {
     const entries = performance.getEntriesByType('resource') as PerformanceResourceTiming[]
     const [script, copy] = ['/native.js', '/begin'].map(
-      end => entries.find(({ name }) => name.endsWith(end))!,
+      end => entries.find(({ name }) => name.includes(end))!,
     )
     return copy!.responseEnd - script!.startTime
   })

@@ -1,28 +1,27 @@
-import { about } from './about'
 import { invalid, oneOf, segment, text } from './arguments'
 import { Connectors, readJson } from './connectors'
-import { diagnosis } from './diagnosis'
 import { Failure, failureDetails } from './failure'
+import { about } from './families/about'
+import { diagnosis } from './families/diagnosis'
+import { forwards } from './families/forwards'
+import { keys } from './families/keys'
+import { notices } from './families/notices'
+import { probes } from './families/probes'
+import { profiles } from './families/profiles'
+import { requests } from './families/requests'
+import { setup } from './families/setup'
+import { sshFiles } from './families/ssh-files'
+import { terminals } from './families/terminals'
+import { tmux } from './families/tmux'
 import type { App, Family, Ground, Page } from './family'
-import { files } from './files'
-import { forwards } from './forwards'
-import { keys } from './keys'
 import { Logins } from './logins'
-import { notices } from './notices'
 import type { Bytes, Platform } from './platform'
-import { probes } from './probes'
-import { profiles } from './profiles'
-import { requests } from './requests'
 import { type Server, ServerStore } from './server-store'
-import { setup } from './setup'
-import { terminals } from './terminals'
-import { tmux } from './tmux'
 import type { Beginning, Blocked, Copy, DownloadSource, Outcome, ToCore, UploadTarget } from './wire'
 
 const allFamilies = [
   about,
   diagnosis,
-  files,
   forwards,
   keys,
   notices,
@@ -30,6 +29,7 @@ const allFamilies = [
   profiles,
   requests,
   setup,
+  sshFiles,
   terminals,
   tmux,
 ]

@@ -1,6 +1,6 @@
 import { Failure } from '../core/failure'
+import { exactTarget } from '../core/families/tmux'
 import type { Machine } from '../core/platform'
-import { exactTarget } from '../core/tmux'
 
 export interface Ran {
   code: number

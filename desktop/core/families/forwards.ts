@@ -3,15 +3,15 @@ import type {
   PortForwardForm,
   PortForwardReply,
   PortForwardRule,
-} from '../../src/shell/bridge'
-import { actionOf, type Fields, fields, filled, flag, hostName, portNumber, whole } from './arguments'
-import { within } from './connectors'
-import { Failure, failureDetails } from './failure'
-import type { Family, Ground } from './family'
-import { kept, newId, rowsOf, withRow } from './kept'
-import { needsUser, retryDelay } from './logins'
-import type { Listener, Machine } from './platform'
-import { type Server, sameLogin } from './server-store'
+} from '../../../src/shell/bridge'
+import { actionOf, type Fields, fields, filled, flag, hostName, portNumber, whole } from '../arguments'
+import { within } from '../connectors'
+import { Failure, failureDetails } from '../failure'
+import type { Family, Ground } from '../family'
+import { kept, newId, rowsOf, withRow } from '../kept'
+import { needsUser, retryDelay } from '../logins'
+import type { Listener, Machine } from '../platform'
+import { type Server, sameLogin } from '../server-store'
 
 interface Rule extends PortForwardForm {
   id: string

@@ -1,7 +1,7 @@
-import type { HostSharingConfig, Method } from '../../src/shell/bridge'
-import { filled, oneOf, segment, text } from './arguments'
-import type { Caller, Family, Ground } from './family'
-import { withRow } from './kept'
+import type { HostSharingConfig, Method } from '../../../src/shell/bridge'
+import { filled, oneOf, segment, text } from '../arguments'
+import type { Caller, Family, Ground } from '../family'
+import { withRow } from '../kept'
 
 const methods: Method[] = ['GET', 'POST', 'PUT', 'DELETE', 'PATCH']
 

@@ -1,9 +1,9 @@
-import type { DiagnosisCheck, DiagnosisCode, DiagnosisStage } from '../../src/shell/bridge'
-import { actionOf } from './arguments'
-import { Failure, failureDetails, isLineCode } from './failure'
-import type { Family, Ground } from './family'
+import type { DiagnosisCheck, DiagnosisCode, DiagnosisStage } from '../../../src/shell/bridge'
+import { actionOf } from '../arguments'
+import { Failure, failureDetails, isLineCode } from '../failure'
+import type { Family, Ground } from '../family'
+import { isPaired, isTunnel, type Server } from '../server-store'
 import { readRecord, readStatus } from './probes'
-import { isPaired, isTunnel, type Server } from './server-store'
 
 const ownCodes = ['host-key', 'credentials', 'pairing', 'unconfigured', 'configuration', 'response']
 

@@ -1,9 +1,9 @@
-import type { TmuxList } from '../../src/shell/bridge'
-import { oneOf } from './arguments'
-import { Failure } from './failure'
-import type { Family, Ground } from './family'
-import { promptOf } from './logins'
-import type { Machine } from './platform'
+import type { TmuxList } from '../../../src/shell/bridge'
+import { oneOf } from '../arguments'
+import { Failure } from '../failure'
+import type { Family, Ground } from '../family'
+import { promptOf } from '../logins'
+import type { Machine } from '../platform'
 
 const safeName = /^[\p{L}\p{N}_-]{1,64}$/u
 

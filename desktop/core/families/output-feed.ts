@@ -1,5 +1,5 @@
-import type { Page } from './family'
-import type { Output } from './output'
+import type { Page } from '../family'
+import type { Output } from '../output'
 
 const pace = 20
 

@@ -1,4 +1,4 @@
-import type { Family, Ground } from './family'
+import type { Family, Ground } from '../family'
 
 export function about({ app }: Ground): Family {
   return {

@@ -1,10 +1,10 @@
-import type { ConnectorStatus, ServerSnapshot } from '../../src/shell/bridge'
-import type { NativeRecent, ProjectRecord, SessionState } from '../../src/shell/types'
-import { isRecord } from './arguments'
-import { type Connectors, within } from './connectors'
-import { Failure, failureDetails } from './failure'
-import type { Family, Ground } from './family'
-import { isPaired, isTunnel, type Server } from './server-store'
+import type { ConnectorStatus, ServerSnapshot } from '../../../src/shell/bridge'
+import type { NativeRecent, ProjectRecord, SessionState } from '../../../src/shell/types'
+import { isRecord } from '../arguments'
+import { type Connectors, within } from '../connectors'
+import { Failure, failureDetails } from '../failure'
+import type { Family, Ground } from '../family'
+import { isPaired, isTunnel, type Server } from '../server-store'
 
 /** How long a server may take over one question of a probe. */
 const patience = 15_000

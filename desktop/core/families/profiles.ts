@@ -1,4 +1,4 @@
-import type { BridgeSettings, ProfileAction } from '../../src/shell/bridge'
+import type { BridgeSettings, ProfileAction } from '../../../src/shell/bridge'
 import {
   actionOf,
   type Fields,
@@ -9,11 +9,11 @@ import {
   oneOf,
   portNumber,
   text,
-} from './arguments'
-import { Failure } from './failure'
-import type { Family, Ground } from './family'
-import { newId } from './kept'
-import { blankServer, isPaired, type Server, sameConnector } from './server-store'
+} from '../arguments'
+import { Failure } from '../failure'
+import type { Family, Ground } from '../family'
+import { newId } from '../kept'
+import { blankServer, isPaired, type Server, sameConnector } from '../server-store'
 
 export function profiles({ servers, connectors, logins, platform }: Ground): Family {
   function save(form: Fields): void {

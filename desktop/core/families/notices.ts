@@ -1,13 +1,13 @@
-import type { NotificationOption, NotificationSettings } from '../../src/shell/bridge'
-import type { SessionState } from '../../src/shell/types'
-import { flag, isRecord, matching, oneOf } from './arguments'
-import { Failure } from './failure'
-import type { Family, Ground, Page } from './family'
-import { kept } from './kept'
-import { switches, tones } from './notice-settings'
+import type { NotificationOption, NotificationSettings } from '../../../src/shell/bridge'
+import type { SessionState } from '../../../src/shell/types'
+import { flag, isRecord, matching, oneOf } from '../arguments'
+import { Failure } from '../failure'
+import type { Family, Ground, Page } from '../family'
+import { kept } from '../kept'
+import { switches, tones } from '../notice-settings'
+import { isPaired, type Server, sameConnector } from '../server-store'
+import type { Notice } from '../wire'
 import { readRows } from './probes'
-import { isPaired, type Server, sameConnector } from './server-store'
-import type { Notice } from './wire'
 
 const interval = 8_000
 

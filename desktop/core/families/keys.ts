@@ -1,9 +1,9 @@
-import type { SshKeyAction, SshKeyReply } from '../../src/shell/bridge'
-import { actionOf, type Fields, fields, filled, text } from './arguments'
-import { Failure } from './failure'
-import type { Family, Ground } from './family'
-import { newId, withRow } from './kept'
-import { type Server, type StoredKey, sameLogin } from './server-store'
+import type { SshKeyAction, SshKeyReply } from '../../../src/shell/bridge'
+import { actionOf, type Fields, fields, filled, text } from '../arguments'
+import { Failure } from '../failure'
+import type { Family, Ground } from '../family'
+import { newId, withRow } from '../kept'
+import { type Server, type StoredKey, sameLogin } from '../server-store'
 
 type Extra = Omit<SshKeyReply, 'keys'>
 

@@ -1,8 +1,8 @@
-import type { ServerTask } from '../../src/shell/bridge'
-import { failureDetails } from './failure'
-import type { Ground } from './family'
-import { type Kept, kept, newId, rowsOf, withRow } from './kept'
-import { type Server, sameLogin } from './server-store'
+import type { ServerTask } from '../../../src/shell/bridge'
+import { failureDetails } from '../failure'
+import type { Ground } from '../family'
+import { type Kept, kept, newId, rowsOf, withRow } from '../kept'
+import { type Server, sameLogin } from '../server-store'
 
 export type TaskRow = ServerTask & { id: string }
 

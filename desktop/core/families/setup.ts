@@ -1,11 +1,17 @@
-import type { RemoteSetupReply, SetupAction, SetupProgress, ToolId, ToolResult } from '../../src/shell/bridge'
-import { type Fields, fields, invalid, matching, oneOf, portNumber } from './arguments'
-import { failureDetails } from './failure'
-import type { Family, Ground } from './family'
-import { UntrustedHost } from './logins'
-import type { Machine, MachineReply } from './platform'
+import type {
+  RemoteSetupReply,
+  SetupAction,
+  SetupProgress,
+  ToolId,
+  ToolResult,
+} from '../../../src/shell/bridge'
+import { type Fields, fields, invalid, matching, oneOf, portNumber } from '../arguments'
+import { failureDetails } from '../failure'
+import type { Family, Ground } from '../family'
+import { UntrustedHost } from '../logins'
+import type { Machine, MachineReply } from '../platform'
+import { isPaired, isTunnel, type Server, sameLogin, tunnelAddress } from '../server-store'
 import { readStatus } from './probes'
-import { isPaired, isTunnel, type Server, sameLogin, tunnelAddress } from './server-store'
 import { TaskRows } from './task-rows'
 
 const actions: SetupAction[] = [

@@ -1,15 +1,15 @@
-import type { SshFileReply, SshFileRequest, SshFileRow } from '../../src/shell/bridge'
-import { actionOf, type Fields, fields, matching, whole } from './arguments'
-import { Failure } from './failure'
-import type { Family, Ground } from './family'
-import type { FileFacts, MachineFiles } from './platform'
+import type { SshFileReply, SshFileRequest, SshFileRow } from '../../../src/shell/bridge'
+import { actionOf, type Fields, fields, matching, whole } from '../arguments'
+import { Failure } from '../failure'
+import type { Family, Ground } from '../family'
+import type { FileFacts, MachineFiles } from '../platform'
 
 const pageLength = 200
 const longestText = 2 ** 20
 
 type Action = (files: MachineFiles, path: string, request: Fields) => Promise<SshFileReply>
 
-export function files({ servers, logins }: Ground): Family {
+export function sshFiles({ servers, logins }: Ground): Family {
   return {
     calls: {
       async sshFiles(_caller, profile, json) {

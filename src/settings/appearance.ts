@@ -114,7 +114,7 @@ export const appearance: Section = ({ draw }) => {
 const sample = html`<div class="appearance-sample" aria-hidden="true">
   <p class="me">弱网下的超时修好了吗？</p>
   <p>修好了。重试沿用同一个 <code>state</code>，弱信号下的失败率从 18.3% 降到 0.4%。</p>
-  <p class="me">好，合并吧</p>
+  <p class="me behind">好，合并吧</p>
   <div class="glass">${icon('plus')}<span>发送消息</span></div>
 </div>`
 

@@ -34,6 +34,10 @@ export function toggle({ id, text, on, disabled, change }: Toggle) {
     ?disabled=${disabled} @change=${(event: Event) => change((event.target as HTMLInputElement).checked)}></label>`
 }
 
+export function actionRow(symbol: IconName, text: string, click: (event: Event) => unknown) {
+  return html`<button class="row" type="button" @click=${click}>${icon(symbol)}<span>${text}</span></button>`
+}
+
 /** Does something for the user, and tells them if it fails. */
 export async function attempt(work: () => unknown): Promise<void> {
   try {

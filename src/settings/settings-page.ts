@@ -3,7 +3,6 @@ import { html, noChange, nothing, render } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { $ } from '../shell/frame/elements'
 import { type IconName, icon } from '../shell/frame/icons'
-import { commandButton } from '../shell/frame/parts'
 import { hooks } from '../shell/hooks'
 import { desktopClient } from '../shell/host'
 import { store } from '../shell/store'
@@ -12,7 +11,7 @@ import { appearance } from './appearance'
 import { historyCache } from './history-cache'
 import { notifications } from './notifications/notifications'
 import { permissions } from './permissions'
-import { heading, type Section } from './section'
+import { actionRow, heading, type Section } from './section'
 import { sessionPreferences } from './session-preferences'
 
 interface Category {
@@ -26,8 +25,8 @@ interface Category {
 
 const updateEntry: Section = () => () =>
   html`${heading('download', '应用更新', { repeats: true })}
-    <p class="note">支持后台下载，优先使用增量包；下载完成后由系统确认安装。</p>
-    ${commandButton({ id: 'open-app-update', text: '检查与管理更新', click: () => hooks.showAppUpdate?.() })}`
+    <div class="sheet">${actionRow('download', '检查与管理更新', () => hooks.showAppUpdate?.())}</div>
+    <p class="note">支持后台下载，优先使用增量包；下载完成后由系统确认安装。</p>`
 
 const settingsCategories: Category[] = [
   { id: 'appearance-settings', icon: 'palette', label: '外观', section: appearance },
@@ -104,11 +103,7 @@ export function renderSettings(): void {
 function pageView(views: Map<Category, () => unknown>) {
   const active = activeSettingsCategory
   return html`
-    <header class="page-head">
-      <button id="settings-menu" class="icon" type="button" title="设置分类" aria-label="设置分类"
-        aria-expanded=${drawerOpen} @click=${() => toggleSettingsDrawer(!drawerOpen)}>${icon('menu')}</button>
-      <h1 id="settings-title">${active.label}</h1>
-    </header>
+    ${keyed(active, headView(active))}
     <button id="settings-shade" type="button" aria-label="关闭设置分类" tabindex="-1" ?hidden=${!drawerOpen}
       @click=${leaveDrawer}></button>
     <nav class="settings-list" aria-label="设置分类" ?inert=${!drawerOpen && innerWidth < 900}
@@ -124,6 +119,15 @@ function pageView(views: Map<Category, () => unknown>) {
         </section>`,
       )}
     </div>`
+}
+
+/** Each category gets a new one: over a page too short to scroll, the browser would leave it glass. */
+function headView({ label }: Category) {
+  return html`<header class="page-head">
+    <button id="settings-menu" class="icon" type="button" title="设置分类" aria-label="设置分类"
+      aria-expanded=${drawerOpen} @click=${() => toggleSettingsDrawer(!drawerOpen)}>${icon('menu')}</button>
+    <h1 id="settings-title">${label}</h1>
+  </header>`
 }
 
 function categoryButton(category: Category) {

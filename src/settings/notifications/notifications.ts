@@ -3,7 +3,7 @@ import { listOf } from '../../shell/border'
 import type { NotificationChannel, NotificationOption, NotificationSettings } from '../../shell/bridge'
 import { whileBusy } from '../../shell/frame/busy'
 import { openPage } from '../../shell/frame/dialog'
-import { type IconName, icon } from '../../shell/frame/icons'
+import { icon } from '../../shell/frame/icons'
 import { toast } from '../../shell/frame/notices'
 import { choice } from '../../shell/frame/option-picker'
 import { iconButton } from '../../shell/frame/parts'
@@ -12,7 +12,7 @@ import { store } from '../../shell/store'
 import { renderNavigationBadges } from '../../shell/sync/read-marks'
 import { nativeCall } from '../../shell/transport'
 import { officePush } from '../office-push/office-push'
-import { answerOf, attempt, heading, type Section, toggle, type Visit } from '../section'
+import { actionRow, answerOf, attempt, heading, type Section, toggle, type Visit } from '../section'
 import { quietHours } from './quiet-hours'
 import { systemWarnings } from './system-warnings'
 import { showTaskWidget } from './task-widget'
@@ -155,10 +155,6 @@ function actionRows() {
       ? actionRow('send', '测试完成通知', sendTestNotice)
       : nothing,
   ]
-}
-
-function actionRow(symbol: IconName, text: string, click: (event: Event) => unknown) {
-  return html`<button class="row" type="button" @click=${click}>${icon(symbol)}<span>${text}</span></button>`
 }
 
 function showChannels(): void {

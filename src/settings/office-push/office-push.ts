@@ -5,7 +5,7 @@ import { icon } from '../../shell/frame/icons'
 import { pageLoad } from '../../shell/frame/loads'
 import { commandButton } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
-import { heading, type Visit } from '../section'
+import { actionRow, heading, type Visit } from '../section'
 import { robotEditor } from './robot-editor'
 import { type OfficePush, type OfficePushDestination, platforms, readOfficePush } from './robots'
 
@@ -65,9 +65,7 @@ export function officePush({ signal, draw }: Visit) {
       <p class="note">当前服务器 · 按项目订阅。仅推送会话名称与状态，关闭 App 后仍生效。独立于本机勿扰设置。</p>
       <div class="sheet">
         ${loaded.destinations.map(robotRow)}
-        <button id="add-robot" class="row" type="button" @click=${() => edit()}>
-          ${icon('plus')}<span>添加机器人</span>
-        </button>
+        ${actionRow('plus', '添加机器人', () => edit())}
       </div>
       ${editor ? keyed(editor, editor(loaded.projects)) : nothing}
       ${disclosure({

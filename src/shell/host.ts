@@ -1,3 +1,4 @@
+import { withoutNulls } from './border'
 import type { BridgeSettings, Getters, Parsed } from './bridge'
 import { publish } from './hooks'
 
@@ -24,7 +25,7 @@ export function bridgeList<Name extends GettersOf<unknown[]>>(getter: Name): Rea
 function bridgeJson(getter: keyof Getters, args: unknown[]) {
   const bridge = globalThis.Native as Record<string, ((...args: unknown[]) => string) | undefined> | undefined
   try {
-    return JSON.parse(bridge?.[getter]?.(...args) ?? 'null')
+    return withoutNulls(JSON.parse(bridge?.[getter]?.(...args) ?? 'null'))
   } catch {
     return null
   }

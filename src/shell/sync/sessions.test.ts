@@ -44,7 +44,7 @@ test('a list that arrives late does not take a new session away', async () => {
   await show(app, 's2')
   release()
   await late
-  assert.include(app.text('#projects'), '新会话')
+  assert.include(app.find('#projects').textContent, '新会话') // the sidebar may still be sliding in
 })
 
 test('an answer counts as read once its end was on the screen, here and for the native part', async () => {

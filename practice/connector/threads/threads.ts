@@ -96,6 +96,11 @@ export const threadAnswers: Answers = {
   },
 }
 
+/** A thread for a small world: what is left out is filled in. */
+export function madeUpThread(id: string, fields: Partial<HostThread> = {}): HostThread {
+  return { id, agent: 'codex', title: `会话 ${id}`, cwd: `/srv/apps/${id}`, messages: [], ...fields }
+}
+
 /** Newest first. */
 export function threadsOf(world: World, agent?: string | null): HostThread[] {
   return world.threads

@@ -41,6 +41,9 @@ export function addProject(prompt = '', agent?: AgentKind, createSessionAfter = 
     closeModal()
     setView('chat')
     showSidebar(true)
+    $('projects')
+      .querySelector(`[data-project="${CSS.escape(project.id)}"]`)
+      ?.scrollIntoView({ block: 'center' })
     if (prompt || createSessionAfter) hooks.newSession?.(project.id, prompt, project.agent ?? 'codex')
   })
 }

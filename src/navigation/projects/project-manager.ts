@@ -80,7 +80,9 @@ export function remoteProjectManager(agent: AgentKind, restored?: ManagerSnapsho
     return html`<div class="row agent-project" data-id=${entry.id}>
       ${icon('folder')}
       <span class="words">
-        <span><b class="cut">${name}</b><i class="badge">${source === 'native' ? '原生项目' : '工作目录'}</i></span>
+        <span>
+          <b class="cut">${name}</b><span class="badge">${source === 'native' ? '原生项目' : '工作目录'}</span>
+        </span>
         ${roots.map(root => html`<small class="cut mono" title=${root} data-full-path=${root}>${root}</small>`)}
       </span>
       <span class="end">

@@ -1,0 +1,71 @@
+import { assert, expect, test } from 'vitest'
+import { conversationKept, keysOnDevice } from '../../practice/device'
+import { dialogClosed, openSessionMenu, requestsOf, textsOf } from '../../practice/harness/navigation-steps'
+import { startHost } from '../../practice/host'
+import { practiceNative } from '../../practice/native'
+import { openApp } from '../../practice/open-app'
+
+test('nothing of a deleted project is left after a reload, not even what was unsent', async () => {
+  const host = startHost({
+    projects: [
+      { id: 'p1', name: 'acme-web', path: '/srv/apps/acme-web' },
+      { id: 'p2', name: 'billing', path: '/srv/apps/billing' },
+    ],
+    sessions: [
+      { id: 'doomed', items: [{ text: '旧的回答' }] },
+      { id: 'kept', project_id: 'p2' },
+    ],
+  })
+  const app = await openApp(host, { session: 'doomed', width: 1280 })
+  await conversationKept(host, 'doomed')
+  host.fail('POST /sessions/doomed/queue', 503, '稍后再试', 99)
+  await app.send('没发出去的话')
+  await host.received('POST /sessions/doomed/queue')
+  await app.type('#input', '没写完的话')
+  await app.tap('#quick-web-search')
+  await app.tap('.session-row[data-id="doomed"] ~ .favorite')
+
+  await app.tap('.project-menu')
+  await app.tap('删除项目')
+  host.fail('DELETE /projects/p1', 409, '项目正在使用')
+  await app.tap('确认删除')
+  await app.sees('项目正在使用', '#form-error')
+  assert.equal(app.find<HTMLTextAreaElement>('#input').value, '没写完的话')
+  await app.tap('确认删除')
+  await dialogClosed(app)
+  assert.equal(app.find<HTMLTextAreaElement>('#input').value, '')
+  assert.notInclude(app.text('#app'), 'doomed')
+
+  // The database is cleared in the background.
+  await expect.poll(async () => String(await keysOnDevice()), { timeout: 40_000 }).not.toContain('doomed')
+  const submissions = requestsOf(host, 'POST /sessions/doomed/queue').length
+  await app.reload('kept')
+  const stored = Object.entries({ ...localStorage, ...sessionStorage }).filter(
+    ([key]) => !/diagnostics/.test(key),
+  )
+  const kept = [...stored, ...(await keysOnDevice())].map(String)
+  assert.deepEqual(
+    kept.filter(entry => /doomed|没发出去|没写完/.test(entry)),
+    [],
+  )
+  assert.lengthOf(requestsOf(host, 'POST /sessions/doomed/queue'), submissions)
+})
+
+test('a list that crosses a deletion does not bring the session back', async () => {
+  const host = startHost({ sessions: [{ id: 's1' }, { id: 's2' }] })
+  const native = practiceNative(host)
+  const app = await openApp(host, { native, session: 's1' })
+  const releaseOld = host.hold('GET /sessions', 1)
+  await app.tap('#menu') // it asks for the lists
+  await openSessionMenu(app, 's2')
+  await app.tap('删除会话')
+  await app.tap('确认删除')
+  await dialogClosed(app)
+
+  const asked = requestsOf(host, 'GET /sessions').length
+  host.hold('GET /sessions') // no newer list covers up what the old one does
+  releaseOld()
+  await host.received('GET /sessions', asked + 1)
+  assert.deepEqual(textsOf(app, '.session-row b'), ['s1'])
+  assert.deepInclude(native.called('conversationRead'), ['phone', 's2', Number.MAX_SAFE_INTEGER])
+})

@@ -81,3 +81,13 @@ export function elapsedDuration(start: number, end: number): string {
   const seconds = Math.max(0, Math.floor((end - start) / 1_000))
   return seconds < 60 ? `${seconds}秒` : `${Math.floor(seconds / 60)}分${seconds % 60}秒`
 }
+
+/** Words of a line, with those that are missing left out. */
+export function dotted(...parts: (string | false | undefined)[]): string {
+  return parts.filter(Boolean).join(' · ')
+}
+
+/** The host's word in ours. One that we don't know stands as it is. */
+export function labelOf(labels: Record<string, string>, value: string | undefined, missing = '未知'): string {
+  return value && Object.hasOwn(labels, value) ? labels[value]! : value || missing
+}

@@ -2,23 +2,11 @@ import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { listOf } from '../../shell/border'
 import { disclosure } from '../../shell/frame/disclosure'
+import { choiceField, optionsOf, textField } from '../../shell/frame/fields'
 import { commandButton, iconButton, inlineConfirm } from '../../shell/frame/parts'
+import { dotted, labelOf } from '../../shell/text'
 import { openConfigPage, type Toolbar } from '../config-page'
-import {
-  cards,
-  choiceField,
-  codeField,
-  dotted,
-  fieldNote,
-  inSteps,
-  jsonText,
-  labelOf,
-  note,
-  optionsOf,
-  parseJson,
-  textField,
-  unread,
-} from '../config-views'
+import { cards, codeField, fieldNote, inSteps, jsonText, note, parseJson, unread } from '../config-views'
 import { scopeLabels } from '../scopes'
 import { hookWarnings, locksHooks } from './hook-policy'
 import type { HookDefinition, NativeHook, NativeHookCatalog } from './records'

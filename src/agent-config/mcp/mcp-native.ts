@@ -1,9 +1,10 @@
 import { html, nothing } from 'lit-html'
 import { listOf } from '../../shell/border'
+import { choiceField, optionsOf } from '../../shell/frame/fields'
 import { icon } from '../../shell/frame/icons'
 import { iconButton } from '../../shell/frame/parts'
 import { openConfigPage, type Toolbar } from '../config-page'
-import { choiceField, note, optionsOf, unread } from '../config-views'
+import { note, unread } from '../config-views'
 import { reconnectBlock } from '../reconnect'
 import type { McpScope, NativeMcpEntry, NativeMcpList } from './records'
 import {

@@ -1,10 +1,11 @@
 import { html } from 'lit-html'
+import { textField } from '../../shell/frame/fields'
 import { toast } from '../../shell/frame/notices'
 import { commandButton, inlineConfirm } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
 import { outwardLink, webAddress } from '../../shell/links'
 import { askSession, openConfigPage } from '../config-page'
-import { note, textField, unread } from '../config-views'
+import { note, unread } from '../config-views'
 import { type HeldAttempt, hasOAuthBridge, heldAttempt, oauthBridge } from './oauth-bridge'
 import type { McpAuthAttempt, McpAuthResult, McpAuthState } from './records'
 

@@ -1,7 +1,8 @@
 import { html, nothing } from 'lit-html'
+import { textField } from '../../shell/frame/fields'
 import { commandButton, inlineConfirm } from '../../shell/frame/parts'
 import type { ConfigPage } from '../config-page'
-import { codeField, jsonText, parseJson, textField } from '../config-views'
+import { codeField, jsonText, parseJson } from '../config-views'
 
 /** An MCP server's definition while it is edited. */
 export interface ServerDraft {

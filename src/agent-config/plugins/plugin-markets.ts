@@ -1,18 +1,9 @@
 import { html, nothing } from 'lit-html'
 import { listOf } from '../../shell/border'
+import { choiceField, optionsOf, switchField, textField } from '../../shell/frame/fields'
 import { commandButton, iconButton } from '../../shell/frame/parts'
 import { openConfigPage } from '../config-page'
-import {
-  cards,
-  choiceField,
-  codeField,
-  inSteps,
-  note,
-  optionsOf,
-  switchField,
-  textField,
-  unread,
-} from '../config-views'
+import { cards, codeField, inSteps, note, unread } from '../config-views'
 import { scopeLabels } from '../scopes'
 import type { MarketResult, NativeMarket, NativeMarketCatalog } from './records'
 

@@ -2,9 +2,11 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { listOf } from '../../shell/border'
+import { choiceField, switchField, typed } from '../../shell/frame/fields'
 import { commandButton, emptyState, iconButton } from '../../shell/frame/parts'
+import { dotted } from '../../shell/text'
 import { openConfigPage } from '../config-page'
-import { choiceField, dotted, inSteps, note, switchField, typed, unread } from '../config-views'
+import { inSteps, note, unread } from '../config-views'
 import type { NativePlugin, PluginConfigField, PluginConfigForm, PluginConfigResult } from './records'
 
 /** The options that a plugin declares, as a form. Only what the person has touched is sent. */

@@ -2,10 +2,12 @@ import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { listOf } from '../../shell/border'
 import { disclosure } from '../../shell/frame/disclosure'
+import { tabs } from '../../shell/frame/fields'
 import { type Load, pageLoad } from '../../shell/frame/loads'
 import { emptyState } from '../../shell/frame/parts'
+import { dotted, labelOf } from '../../shell/text'
 import { openConfigPage } from '../config-page'
-import { cards, dotted, inSteps, labelOf, note, type Steps, tabs, unread } from '../config-views'
+import { cards, inSteps, note, type Steps, unread } from '../config-views'
 import type {
   DiagnosticsSection,
   NativeDiagnosticList,

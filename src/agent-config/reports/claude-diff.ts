@@ -3,8 +3,9 @@ import { guard } from 'lit-html/directives/guard.js'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { listOf } from '../../shell/border'
 import { disclosure } from '../../shell/frame/disclosure'
+import { dotted } from '../../shell/text'
 import { openConfigPage } from '../config-page'
-import { dotted, inSteps, note, type Steps, unread } from '../config-views'
+import { inSteps, note, type Steps, unread } from '../config-views'
 import type { NativeDiff, NativeDiffFile } from './records'
 
 const linesAtOnce = 200

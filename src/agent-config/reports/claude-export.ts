@@ -3,11 +3,11 @@ import { fileSize } from '../../files/file-size'
 import { openTextDocument } from '../../files/text/text-reader'
 import { commandButton } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
-import { writeClipboard } from '../../shell/text'
+import { dotted, writeClipboard } from '../../shell/text'
 import { nativeCall } from '../../shell/transport'
 import type { DocumentPayload } from '../../shell/types'
 import { openConfigPage } from '../config-page'
-import { dotted, note } from '../config-views'
+import { note } from '../config-views'
 import type { NativeExport } from './records'
 
 /** Bytes. A phone's clipboard takes little more. */

@@ -7,6 +7,7 @@ import { initFiles } from './files/index'
 import { initGateway } from './gateway/index'
 import { initNavigation } from './navigation/index'
 import { initRuntime } from './runtime/index'
+import { initServers } from './servers/index'
 import { initSettings } from './settings/index'
 import { initShell } from './shell/index'
 import { startPage } from './shell/startup'
@@ -15,6 +16,7 @@ import { startPage } from './shell/startup'
 initShell()
 initConversation()
 initNavigation()
+initServers()
 initRuntime()
 initFiles()
 initGateway()

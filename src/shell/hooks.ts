@@ -72,6 +72,8 @@ export interface Hooks {
 
   // servers/
   serverSettings(): void | Promise<void>
+  /** The server view as it was left. */
+  resumeServerPage(): void
   resumeSidebarAction(): void
   homeNewSession(purpose?: 'session' | 'projects'): void
   /** The last known session lists of the other servers, by profile. */
@@ -148,6 +150,12 @@ export interface Hooks {
   cancelTerminalGesture(): void
   removeDeletedSessionTerminals(ids: string[]): void
   renderSshHome(): void
+  /** The connected terminal of a server, else a new one. */
+  openServerTerminal(profileId: string): void
+  showTmuxConnections(profileId: string): void
+  hasConnectedTerminal(profileId: string): boolean
+  /** Closes the terminals of a server that has been deleted, and forgets their history. */
+  forgetServerTerminals(profileId: string): void
 
   // sharing/
   showSessionSharing(sid: string): void

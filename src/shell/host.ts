@@ -45,8 +45,8 @@ export const activeServerProfile: string = globalThis.Native
 export const desktopClient = Boolean(globalThis.VantleDesktop)
 
 /** The name under which a preference of one server is kept. */
-export function profileKey(key: string): string {
-  return activeServerProfile === 'legacy' ? key : `server:${activeServerProfile}:${key}`
+export function profileKey(key: string, profile = activeServerProfile): string {
+  return profile === 'legacy' ? key : `server:${profile}:${key}`
 }
 
 /** A stored JSON value. What is missing, null or damaged reads as the fallback. */

@@ -130,6 +130,11 @@ function openStoredView(view: View): void {
   else setView(view)
 }
 
+/** Tells the next page of this window where the user is heading. */
+export function handOver(handoff: ServerNavigationHandoff): void {
+  writeTabText(handoffKey, JSON.stringify(handoff))
+}
+
 function readHandoff(): ServerNavigationHandoff | null {
   try {
     const handoff = JSON.parse(readTabText(handoffKey) || 'null')

@@ -47,6 +47,8 @@ export interface PageOptions {
   place?: string
   /** Begins at its top, whatever offset is remembered. */
   top?: boolean
+  /** For a page that draws its own error line: takes what would stand in the dialog's. */
+  showError?(text: string): void
 }
 
 /** Views that fill the screen and come back at the offset at which they were left. */
@@ -93,6 +95,7 @@ export function openPage(view: string, title: string, options: PageOptions = {})
   const full = managementPageViews.has(view)
   const keyOf = (place = '') => (full || place ? `${view}:${place}` : '')
   const offsetKey = keyOf(options.place)
+  const tell = options.showError ?? showError
   let wantedOffset = options.top ? 0 : (offsets.get(offsetKey) ?? 0)
 
   const page: Page = {
@@ -132,10 +135,10 @@ export function openPage(view: string, title: string, options: PageOptions = {})
       }
     },
     fail(error) {
-      if (!signal.aborted && !isAbort(error)) showError(errorText(error))
+      if (!signal.aborted && !isAbort(error)) tell(errorText(error))
     },
     clearError() {
-      if (!signal.aborted) showError('')
+      if (!signal.aborted) tell('')
     },
     moveTo(place, { top = false } = {}) {
       if (current?.page !== page) return

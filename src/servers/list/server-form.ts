@@ -1,0 +1,154 @@
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import type { ProfileForm, RemoteSystem, ServerProfile } from '../../shell/bridge'
+import { choiceField, optionsOf, switchField, textField, typed } from '../../shell/frame/fields'
+import { toast } from '../../shell/frame/notices'
+import { commandButton } from '../../shell/frame/parts'
+import { activeServerProfile } from '../../shell/host'
+import { openServerPage } from '../../shell/server-page'
+import { isSending, store } from '../../shell/store'
+import { openForm, portRange } from '../form-page'
+import { defaultAgentPort, profileAction, serverProfile } from '../profiles'
+import { reloadServerView } from '../switching'
+
+/** The form as it is typed. */
+type Typed = Omit<ProfileForm, 'port' | 'agentPort'> & { port: string; agentPort: string }
+
+const systems = optionsOf({ linux: 'Linux', windows: 'Windows 原生', wsl: 'Windows · WSL2' })
+const logins = optionsOf({ password: '密码', key: '私钥' })
+const keptSecret = '已保存，留空保留'
+
+const agentPortOf = (system?: RemoteSystem) => (system === 'wsl' ? 18_867 : defaultAgentPort)
+
+/** Adds a server, or edits the one with this id. */
+export function editServer(id = ''): void {
+  if (!globalThis.Native?.profiles) {
+    toast('多服务器管理需要 Android App')
+    return
+  }
+  const profile = serverProfile(id)
+  if (id && !profile) return
+  const form = typedOf(profile)
+  const { page, draw, bind } = openForm({
+    view: 'server-form',
+    title: profile ? '编辑服务器' : '添加服务器',
+    errorId: 'profile-error',
+    ownChecks: true,
+    fields,
+    buttons: () => commandButton({ id: 'profile-save', text: '保存服务器', icon: 'check', primary: true }),
+    submit(event) {
+      if (id === activeServerProfile && isSending()) return toast('请等待当前发送完成后编辑服务器')
+      return page.change(event, () => saveServer(checked(form)), showSaved)
+    },
+  })
+
+  /** A port that the user has not touched follows the system. */
+  function chooseSystem(value: string): void {
+    const system = value as RemoteSystem
+    if (Number(form.agentPort) === agentPortOf(form.remoteSystem)) form.agentPort = `${agentPortOf(system)}`
+    form.remoteSystem = system
+    draw()
+  }
+
+  const text = (name: Exclude<keyof Typed, 'clearCredentials' | 'auth' | 'remoteSystem'>, id: string) => ({
+    id: `profile-${id}`,
+    ...bind(form, name),
+  })
+
+  function fields() {
+    const system = { id: 'profile-system', value: form.remoteSystem, change: chooseSystem }
+    return html`<div class="field-pair">
+        ${choiceField({ label: '远程系统', options: systems, ...system })}
+        ${textField({ label: 'Agent 本机端口', range: portRange, ...text('agentPort', 'agent-port') })}
+      </div>
+      ${
+        form.remoteSystem === 'wsl'
+          ? textField({ label: 'WSL 发行版', maxLength: 80, ...text('wslDistribution', 'wsl') })
+          : nothing
+      }
+      ${textField({ label: '名称', maxLength: 80, plain: true, ...text('name', 'name') })}
+      ${textField({ label: 'SSH 主机', placeholder: 'IP / 域名', ...text('host', 'host') })}
+      <div class="field-pair">
+        ${textField({ label: '端口', range: portRange, ...text('port', 'port') })}
+        ${textField({ label: '用户名', ...text('username', 'user') })}
+      </div>
+      ${choiceField({ id: 'profile-auth', label: '认证方式', options: logins, ...bind(form, 'auth') })}
+      ${form.auth === 'key' ? keyFields() : passwordField()}
+      ${textField({
+        label: 'Agent 服务地址',
+        type: 'url',
+        placeholder: '可选 · https://example.com/vantle-api',
+        ...text('apiUrl', 'api'),
+      })}
+      ${
+        profile
+          ? switchField({ id: 'profile-clear', label: '清除已存凭据', ...bind(form, 'clearCredentials') })
+          : nothing
+      }`
+  }
+
+  function passwordField() {
+    const placeholder = profile?.hasPassword ? keptSecret : 'SSH 密码'
+    return textField({ label: '密码', type: 'password', placeholder, ...text('password', 'password') })
+  }
+
+  function keyFields() {
+    const placeholder = profile?.hasPassphrase ? keptSecret : '可选'
+    return html`<label class="field">私钥
+        <textarea id="profile-key" class="mono" rows="5" .value=${live(form.privateKey)}
+          placeholder=${profile?.hasKey ? keptSecret : '-----BEGIN OPENSSH PRIVATE KEY-----'}
+          autocomplete="off" autocapitalize="off" autocorrect="off" spellcheck="false"
+          @input=${(event: Event) => (form.privateKey = typed(event))}></textarea>
+      </label>
+      ${textField({ label: '私钥口令', type: 'password', placeholder, ...text('passphrase', 'passphrase') })}`
+  }
+
+  draw()
+}
+
+function typedOf(profile: Partial<ServerProfile> = {}): Typed {
+  const { id = '', name = '', host = '', port = 22, username = 'root', auth = 'password' } = profile
+  const { remoteSystem = 'linux', agentPort = agentPortOf(remoteSystem), apiUrl = '' } = profile
+  return {
+    ...{ id, name, host, port: `${port}`, username, auth, remoteSystem, agentPort: `${agentPort}`, apiUrl },
+    wslDistribution: profile.wslDistribution || 'Ubuntu',
+    ...{ password: '', privateKey: '', passphrase: '', clearCredentials: false },
+  }
+}
+
+function checked(form: Typed): ProfileForm {
+  const value = {
+    ...form,
+    name: form.name.trim(),
+    host: form.host.trim(),
+    username: form.username.trim(),
+    port: Number(form.port),
+    agentPort: Number(form.agentPort),
+    wslDistribution: form.wslDistribution.trim() || 'Ubuntu',
+    apiUrl: form.apiUrl.trim(),
+  }
+  const isPort = (port: number) => Number.isInteger(port) && port >= portRange.min && port <= portRange.max
+  if (value.name && value.host && value.username && isPort(value.port) && isPort(value.agentPort))
+    return value
+  throw new Error('请填写名称、主机、用户名和有效端口')
+}
+
+/** This page can't go on with another server, or with another way to its connector. */
+async function saveServer(value: ProfileForm): Promise<void> {
+  const before = wayToConnector()
+  await profileAction('save', value)
+  const moved = value.id === activeServerProfile && wayToConnector() !== before
+  if (moved || store.activeProfileId !== activeServerProfile) await reloadServerView()
+}
+
+function wayToConnector(): string {
+  const profile = serverProfile(activeServerProfile)
+  const { apiUrl, remoteSystem, wslDistribution } = typedOf(profile)
+  const agentPort = profile?.agentPort ?? defaultAgentPort
+  return JSON.stringify([apiUrl, remoteSystem, agentPort, wslDistribution, profile?.paired])
+}
+
+function showSaved(): void {
+  openServerPage()
+  toast('服务器已保存')
+}

@@ -1,0 +1,80 @@
+import { updateNativeRecent } from '../navigation/threads/native-threads'
+import { listOf } from '../shell/border'
+import type { ConnectionState, ServerProfile, ServerSnapshot } from '../shell/bridge'
+import { isAppForeground } from '../shell/host'
+import { store } from '../shell/store'
+import { nativeCall } from '../shell/transport'
+import { connectionNames } from './connection-state'
+import { isUnchanged } from './profiles'
+import { renderServers, renderServerView } from './server-view'
+import { snapshotDrops } from './snapshots'
+
+/** So long a result counts as recent, in ms. */
+export const probeInterval = 30_000
+
+let pass: Promise<unknown> | null = null
+
+export function probeRunning(): boolean {
+  return pass !== null
+}
+
+/**
+ * Probes the servers without a recent result, or all. Gives those whose snapshot it has stored; nothing if it
+ * has not run, as in the background or beside another pass.
+ */
+export async function refreshServerPreviews(force = false): Promise<Set<string> | undefined> {
+  if (!globalThis.Native?.serverProbe || pass || !isAppForeground()) return undefined
+  const stored = new Set<string>()
+  const due = store.serverProfiles.filter(({ id }) => force || !isRecent(store.serverSnapshots.get(id)))
+  pass = twoAtATime(due, async profile => {
+    if (await probe(profile)) stored.add(profile.id)
+  }).finally(() => {
+    pass = null
+    renderServerView()
+  })
+  renderServerView()
+  await pass
+  return stored
+}
+
+/** A forced pass for whoever has just changed a server: one that is running may have asked it before. */
+export async function probeAfresh(): Promise<Set<string> | undefined> {
+  while (pass) await pass
+  return refreshServerPreviews(true)
+}
+
+function isRecent(snapshot?: ServerSnapshot): boolean {
+  return snapshot !== undefined && Date.now() - snapshot.checkedAt <= probeInterval
+}
+
+/** A failure leaves the old result. Says whether there is a new one. */
+async function probe(profile: ServerProfile): Promise<boolean> {
+  const { id } = profile
+  const drops = snapshotDrops(id)
+  const found = await nativeCall('serverProbe', id).catch(() => undefined)
+  if (!found || !isUnchanged(profile) || drops !== snapshotDrops(id)) return false
+  store.serverSnapshots.set(id, {
+    ...found,
+    ssh: knownState(found.ssh),
+    agent: knownState(found.agent),
+    checkedAt: found.checkedAt || Date.now(),
+    projects: listOf(found.projects),
+    sessions: listOf(found.sessions),
+  })
+  updateNativeRecent(id, found.nativeCodex)
+  renderServers()
+  return true
+}
+
+function knownState(state: ConnectionState): ConnectionState {
+  return Object.hasOwn(connectionNames, state) ? state : 'unknown'
+}
+
+/** Works through the servers in their order. A phone's line has no room for more at once. */
+export async function twoAtATime<T>(servers: T[], work: (server: T) => Promise<void>): Promise<void> {
+  const waiting = servers.values()
+  const worker = async () => {
+    for (const server of waiting) await work(server)
+  }
+  await Promise.all([worker(), worker()])
+}

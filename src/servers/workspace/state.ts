@@ -1,0 +1,118 @@
+import type {
+  CodexDefaults,
+  ComposeDetail,
+  ComposeDocument,
+  DockerReport,
+  EnvironmentReport,
+  GithubStatus,
+  HostKeyPrompt,
+  HostSharingConfig,
+  ManagementJob,
+  PerformanceReport,
+  SetupAction,
+  SetupBody,
+  SetupCommandLog,
+  SetupProgress,
+  TmuxOptions,
+  ToolId,
+  ToolResult,
+} from '../../shell/bridge'
+
+export type SetupTab = 'performance' | 'environment' | 'install' | 'configure' | 'connection'
+export type DockerTab = 'docker-containers' | 'docker-projects' | 'docker-daemon'
+export type WorkspaceTab = SetupTab | DockerTab | 'advanced'
+export type ConfigPage = 'management' | 'vantleProviders' | 'codex' | 'tmux' | 'github' | 'sharing'
+
+export interface InstallStep {
+  tool: ToolId
+  status: 'running' | 'done' | 'error' | 'unknown' | 'skipped' | 'remotePending'
+}
+
+/** One run, as the execution log keeps it. */
+export interface SetupLogEntry {
+  /** What was done, in the user's words. */
+  action: string
+  time: string
+  ok: boolean
+  /** The host was still at it when the run ended. */
+  pending: boolean
+  message: string
+  logs: SetupCommandLog[]
+}
+
+/** An action with its body. */
+export type SetupRun = { [Action in SetupAction]: { action: Action; body: SetupBody<Action> } }[SetupAction]
+
+/** What the page knows of one host and is doing there. It is changed in place, and lives until the next load. */
+export interface ServerWorkspace {
+  readonly id: string
+
+  // Where the user is
+  tab: WorkspaceTab
+  configPage?: ConfigPage
+  backToAdvanced?: boolean
+  logsOpen?: boolean
+  logsReturnScrollTop?: number
+
+  // The run
+  busy: boolean
+  started: number
+  steps: InstallStep[]
+  error: string
+  message: string
+  logs: SetupLogEntry[]
+  installToolResults?: ToolResult[]
+  /** Nothing runs until the user has trusted this key; then `pending` runs again. */
+  trust?: Partial<HostKeyPrompt>
+  pending?: SetupRun
+  /** The host works in the background, and its receipt has not come. */
+  remotePending?: boolean
+  managementCommandId?: string
+  pendingAction?: string
+
+  // The connector
+  /** What is shown of it is older than a failure or a deploy. */
+  connectionStale?: boolean
+  sshUpdateFallback?: boolean
+  deploymentProgress?: SetupProgress & { tab: WorkspaceTab }
+  connectorVersion?: string
+
+  // What the host has reported
+  environment?: EnvironmentReport
+  performance?: PerformanceReport
+  github?: GithubStatus
+  managementJobs?: ManagementJob[]
+  managementNext?: string
+  /** Why the jobs could not be followed. */
+  managementError?: string
+  sharing?: HostSharingConfig
+  sharingBusy?: boolean
+  sharingError?: string
+  docker?: DockerReport
+  composeDetail?: ComposeDetail
+  composeDocument?: ComposeDocument & { project: string }
+
+  // What the user has entered and not saved
+  installTicks?: Partial<Record<ToolId, boolean>>
+  codexDraft?: Required<CodexDefaults>
+  tmuxDraft?: Omit<TmuxOptions, 'history'> & { history: string }
+  githubDraft?: { name: string; email: string; port: number }
+  sharingDraft?: { public_url: string; enabled: boolean }
+  composeDraft?: string
+}
+
+export const serverWorkspaces = new Map<string, ServerWorkspace>()
+
+export function workspaceState(id: string): ServerWorkspace {
+  if (!serverWorkspaces.has(id)) serverWorkspaces.set(id, newWorkspace(id))
+  return serverWorkspaces.get(id)!
+}
+
+export function newWorkspace(id: string): ServerWorkspace {
+  return { id, tab: 'environment', busy: false, started: 0, steps: [], error: '', message: '', logs: [] }
+}
+
+/** Its server has been deleted, or is another host now. */
+export function isDropped(state: ServerWorkspace): boolean {
+  return serverWorkspaces.get(state.id) !== state
+}

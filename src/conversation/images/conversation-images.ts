@@ -1,4 +1,5 @@
 import { html, render } from 'lit-html'
+import { ref } from 'lit-html/directives/ref.js'
 import { $ } from '../../shell/frame/elements'
 import { icon } from '../../shell/frame/icons'
 import { activeServerProfile } from '../../shell/host'
@@ -49,17 +50,19 @@ const wanted = new Set<HTMLElement>()
 let loading = 0
 let near: IntersectionObserver | undefined
 
-/** Fills the places for images in the list, now or as soon as they come near the view. */
-export function loadImages(): void {
+/** The place of an image in the open conversation. It is filled now, or as soon as it comes near the view. */
+export function imagePlace(name: string) {
+  const drawn = (place?: Element) => place && fill(place as HTMLElement, name)
+  return html`<div class="image-reference" data-image=${name} ${ref(drawn)}></div>`
+}
+
+function fill(place: HTMLElement, name: string): void {
   near ??= new IntersectionObserver(arrived, { root: $('messages'), rootMargin: nearView })
-  for (const place of $('message-list').querySelectorAll<HTMLElement>('.image-reference')) {
-    const name = place.dataset.image ?? ''
-    if (places.get(place) === name) continue
-    places.set(place, name)
-    const known = cachedImage(name)
-    if (known) showImage(place, known)
-    else wait(place)
-  }
+  if (places.get(place) === name) return
+  places.set(place, name)
+  const known = cachedImage(name)
+  if (known) showImage(place, known)
+  else wait(place)
 }
 
 function wait(place: HTMLElement): void {

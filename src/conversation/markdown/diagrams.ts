@@ -18,7 +18,6 @@ let last = Promise.resolve()
 
 /** Draws the Mermaid blocks of all texts, wherever they appear, as they come near the visible area. */
 export function initDiagrams(): void {
-  const blocks = document.getElementsByClassName('language-mermaid')
   const near = new IntersectionObserver(
     entries => {
       for (const { target, isIntersecting } of entries) {
@@ -30,18 +29,25 @@ export function initDiagrams(): void {
     },
     { rootMargin: nearView },
   )
-  const scan = () => {
-    for (const code of blocks) {
+  const scan = (root: Element) => {
+    for (const code of root.querySelectorAll('code.language-mermaid')) {
       // A source that is still arriving can only fail.
       if (keys.get(code) === keyOf(code) || code.querySelector('.stream-tail')) continue
       const block = code.closest('.md-block')
       if (block) near.observe(block)
     }
   }
-  new MutationObserver(scan).observe(document.body, { childList: true, subtree: true })
-  new MutationObserver(scan).observe(document.documentElement, { attributeFilter: ['data-theme'] })
-  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', scan)
-  scan()
+  const scanPage = () => scan(document.body)
+  // Only what has changed is looked at: in a long conversation the whole page takes a good part of a frame.
+  new MutationObserver(changes => {
+    for (const { target, addedNodes } of changes) {
+      const source = (target as Element).closest('pre')
+      for (const node of source ? [source] : addedNodes) if (node instanceof Element) scan(node)
+    }
+  }).observe(document.body, { childList: true, subtree: true })
+  new MutationObserver(scanPage).observe(document.documentElement, { attributeFilter: ['data-theme'] })
+  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', scanPage)
+  scanPage()
 }
 
 function keyOf(code: Element): string {

@@ -12,9 +12,14 @@ import { holdReadingPlace } from '../../shell/sync/reading-place'
 import { orderedRecords } from '../../shell/sync/records'
 import { elapsedDuration, statuses } from '../../shell/text'
 import type { SessionStatus, TimelineItem } from '../../shell/types'
-import { loadImages } from '../images/conversation-images'
 import { fromEnd, isFollowing, updateScrollDown } from '../view-position'
-import { type ConversationRow, conversationRows, conversationTurns, isBusy } from './conversation-rows'
+import {
+  type ConversationRow,
+  type ConversationTurn,
+  conversationRows,
+  conversationTurns,
+  isBusy,
+} from './conversation-rows'
 import { editRefusedMessage } from './message-actions'
 import { conversationMessageHtml } from './message-markup'
 import { recentSessionsView } from './recent-sessions'
@@ -45,17 +50,16 @@ export function renderMessages(): void {
   }
   const follow = isFollowing() && fromEnd() < followMargin
   const keepPlace = follow ? null : holdReadingPlace()
-  render(conversationView(), list)
+  render(conversationView(follow), list)
   markNearTurns(list)
   hooks.renderActivity?.()
   keepPlace?.()
   fillVisibleBubbles(follow)
   if (store.hasOlder) watchHistory()
-  loadImages()
   updateScrollDown()
 }
 
-function conversationView() {
+function conversationView(follow: boolean) {
   const sid = store.current!.id
   const latestTurn = store.pendingTurnTimes.has(sid) ? undefined : store.turnTimes.get(sid)?.turnId
   const rows = conversationRows(orderedRecords(), { ...store, latestTurn })
@@ -64,7 +68,7 @@ function conversationView() {
   const shown = (row: ConversationRow) => shownBy(row, claudeBusy)
   const row = (row: ConversationRow) => guard(shown(row), () => rowOrNotice(row))
   return html`${repeat(
-    conversationTurns(rows),
+    newestFirst(conversationTurns(rows), follow),
     turn => turn.key,
     ({ rows }) =>
       rows[0]!.kind === 'older'
@@ -74,6 +78,31 @@ function conversationView() {
             () => html`<div class="turn">${repeat(rows, row => row.key, row)}</div>`,
           ),
   )}${isEmpty ? emptyList() : nothing}`
+}
+
+/** The opening of a session that has had a frame with its messages, and one that waits for that frame. */
+let painted = -1
+let painting = -1
+
+/** The first frame of a conversation has only its end. The rest comes right after it, above what is seen. */
+function newestFirst(turns: ConversationTurn[], follow: boolean): ConversationTurn[] {
+  const opening = store.selecting
+  if (painted === opening) return turns
+  let first = turns.length
+  for (let rows = 0; first > 0 && rows < nearRows; ) rows += turns[--first]!.rows.length
+  if (!follow || !first) {
+    if (turns.length) painted = opening
+    return turns
+  }
+  if (painting !== opening) {
+    painting = opening
+    const drawRest = () => {
+      painted = opening
+      if (store.selecting === opening) renderMessages()
+    }
+    requestAnimationFrame(() => setTimeout(drawRest))
+  }
+  return turns.slice(first)
 }
 
 /** Only the host knows that a conversation is new: until it has answered, there may be much in it. */

@@ -5,6 +5,7 @@ import { hooks } from '../../shell/hooks'
 import { agentName, isClaude, store } from '../../shell/store'
 import { messageSentTime } from '../../shell/sync/sent-time'
 import type { ContentPart, OutboxEntry, TimelineItem } from '../../shell/types'
+import { imagePlace } from '../images/conversation-images'
 import { deliveryStatus, localCommandStatus } from '../queue/delivery-state'
 import { messageActions } from './message-actions'
 import { fileName, groupTaskDisplay, textContent, visibleMessageText } from './message-text'
@@ -94,10 +95,9 @@ function reference(part: ContentPart, readOnly: boolean) {
   switch (part.type) {
     case 'image':
     case 'localImage':
-      // conversation-images.ts fills the places in the open conversation.
       return readOnly
         ? html`<div class="image-reference">${icon('image')} 图片</div>`
-        : html`<div class="image-reference" data-image=${fileName(part.path)}></div>`
+        : imagePlace(fileName(part.path))
     case 'mention':
     case 'skill': {
       const name = part.name || fileName(part.path)

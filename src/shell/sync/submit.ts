@@ -50,9 +50,9 @@ export async function flushOutbox(sid: string): Promise<void> {
       if (entry.state === 'rejected' || (entry.retryAt ?? 0) > Date.now()) return
       await submitEntry(sid, entries, entry, attached)
       if (!attached()) return
-      await persistOutbox(sid)
-      if (!attached()) return
-      if (store.current?.id === sid) drawDelivery()
+      const stored = persistOutbox(sid)
+      if (store.current?.id === sid) drawDelivery() // at once: the lock may be gone when the database is done
+      await stored
       if (entries.get(id) && !entries.get(id)?.serverSeen) return
     }
   } finally {

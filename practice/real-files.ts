@@ -4,6 +4,7 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
 import { promisify } from 'node:util'
+import type { ProjectRecord } from '../src/shell/types'
 import { addSession, type World } from './connector/world'
 
 // Where the practice host touches this computer's own disk.
@@ -23,7 +24,7 @@ export function modelConverter(folder: string): NonNullable<World['convertModel'
 }
 
 /** Shows a folder as a project, with a session from which to open it. Its files are only ever read: a save changes the memory. */
-export function addFolderProject(world: World, folder: string): void {
+export function addFolderProject(world: World, folder: string): ProjectRecord {
   const name = basename(resolve(folder))
   const project = { id: 'practice-files', name, path: `/srv/files/${name}` }
   const add = (real: string, path: string) => {
@@ -37,4 +38,5 @@ export function addFolderProject(world: World, folder: string): void {
   add(folder, project.path)
   world.projects = [...world.projects, project]
   addSession(world, { id: project.id, project_id: project.id, title: `查看 ${name}` })
+  return project
 }

@@ -1,10 +1,11 @@
 import { onTestFinished } from 'vitest'
 import { page } from 'vitest/browser'
+import type { PageFunctions } from '../../src/shell/bridge'
 import { fillIcons } from '../../src/shell/frame/icons'
 import { look, MissingElement, touchable, writable } from './targets'
 import { type Finger, liftAll, tapAt, touch } from './touches'
 
-export type PageWindow = Window & typeof globalThis
+export type PageWindow = Window & typeof globalThis & PageFunctions
 
 export interface FrameOptions {
   /** The page's source, as `import … from '../index.html?raw'` gives it. */

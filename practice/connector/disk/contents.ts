@@ -26,6 +26,9 @@ function numbered(count: number, file: (number: string, index: number) => [strin
 /** In a folder of three pages. The second page has none. */
 const photos = [1, 4, 39, 214, 239]
 
+/** The folder of the first project, in the demonstration and in a test's small world. */
+export const projectRoot = '/srv/apps/acme-web'
+
 const shop: Record<string, Content> = {
   'README.md': texts.readme,
   'package.json': json({ name: 'acme-web', version: '2.8.0', private: true, scripts: { dev: 'vite' } }),
@@ -76,7 +79,7 @@ const shop: Record<string, Content> = {
 }
 
 const folders: Record<string, Record<string, Content>> = {
-  '/srv/apps/acme-web': shop,
+  [projectRoot]: shop,
   '/srv/apps/billing': { 'README.md': '# billing\n\n结算服务。\n', 'invoice.go': texts.invoice },
   '/srv/apps/old-site': { 'index.html': '<!doctype html>\n<title>旧站</title>\n<p>已迁到新地址。</p>\n' },
   '/srv/apps/tools/data-import': {
@@ -107,13 +110,13 @@ export function furnishedDisk(now: () => number): Disk {
   for (const name of Object.keys(numbered(130, number => [`2025-${number}`, '']))) {
     disk.makeFolder(`/home/deploy/uploads/${name}`)
   }
-  disk.makeFolder('/srv/apps/acme-web/tmp')
+  disk.makeFolder(`${projectRoot}/tmp`)
   disk.makeFolder('/mnt/归档')
   for (const folder of ['Data/2025', 'Database', 'Work']) disk.makeFolder(`/mnt/d/${folder}`) // the drive D:
   disk.makeFolder('/tmp')
-  disk.link('/home/deploy/current', '/srv/apps/acme-web')
+  disk.link('/home/deploy/current', projectRoot)
   disk.link('/home/deploy/hosts', '/etc/hosts')
-  disk.write('/srv/apps/acme-web/deploy.key', '只有 root 能读').forbidden = true
+  disk.write(`${projectRoot}/deploy.key`, '只有 root 能读').forbidden = true
   disk.makeFolder('/home/deploy/private').forbidden = true
   return disk
 }

@@ -16,6 +16,7 @@ import { selectionBar, toggleFileSelection } from './file-selection'
 import { type FileEntry, imageName } from './project-files'
 
 const temporaryName = '临时目录'
+const rowsInABlock = 25
 
 /** Lists the files of the open session's project. */
 export function openProjectFiles(): void {
@@ -96,14 +97,9 @@ function showListing(browser: FileBrowser, folder?: string): void {
   }
 
   function draw(): void {
-    // Of a thousand rows a tick changes one.
-    const rows = browser.entries.map(entry => {
-      const selected = browser.selection?.has(entry.path)
-      return guard([entry, selected], () => rowView(browser, entry, selected, pick))
-    })
     page.draw(html`${toolbarView(browser, enter)}
       <div class="file-place">${crumbsView(browser, enter)}${selectionBar(browser)}</div>
-      <div id="file-list" @contextmenu=${(event: Event) => event.preventDefault()}>${rows}</div>
+      <div id="file-list" @contextmenu=${(event: Event) => event.preventDefault()}>${rowsView(browser, pick)}</div>
       ${listEnd()}`)
   }
 
@@ -153,6 +149,17 @@ function crumbsView({ project, path }: FileBrowser, enter: (path: string) => voi
   return html`<nav id="file-crumbs" aria-label="目录路径">${crumbs}</nav>`
 }
 
+/** Of a thousand rows a tick changes one, and the browser lays out only the blocks in view. */
+function rowsView(browser: FileBrowser, pick: (entry: FileEntry) => void) {
+  const { entries, selection } = browser
+  return Array.from({ length: Math.ceil(entries.length / rowsInABlock) }, (_, index) => {
+    const own = entries.slice(index * rowsInABlock, (index + 1) * rowsInABlock)
+    const selected = own.map(({ path }) => selection?.has(path))
+    const rows = () => own.map((entry, place) => rowView(browser, entry, selected[place], pick))
+    return html`<div class="file-block" style="--rows: ${own.length}">${guard([...own, ...selected], rows)}</div>`
+  })
+}
+
 /** `selected` is absent while nobody selects. */
 function rowView(
   browser: FileBrowser,
@@ -171,7 +178,7 @@ function rowView(
   return html`<button class="row file-row" type="button" aria-pressed=${(isFile ? selected : undefined) ?? nothing}
     ?disabled=${kind === 'blocked' || (!isFile && selected !== undefined)}
     @pointerdown=${hold} @click=${() => pick(entry)}>
-    ${icon(symbolOf(entry, selected))}<span class="cut">${name}</span>${end}
+    ${icon(symbolOf(entry, selected))}<span class="cut" title=${name}>${name}</span>${end}
   </button>`
 }
 

@@ -13,8 +13,17 @@ export async function decodeDocument(base64: unknown, signal: AbortSignal): Prom
   for (let slice = 0; slice * sliceLength < base64.length; slice++) {
     if (slice % slicesInAFrame === 1) await new Promise(requestAnimationFrame)
     signal.throwIfAborted()
-    const decoded = atob(base64.slice(slice * sliceLength, (slice + 1) * sliceLength))
-    for (let index = 0; index < decoded.length; index++) bytes[written++] = decoded.charCodeAt(index)
+    written += decodeInto(
+      bytes.subarray(written),
+      base64.slice(slice * sliceLength, (slice + 1) * sliceLength),
+    )
   }
   return written < bytes.length ? bytes.slice(0, written) : bytes // white space takes room and gives nothing
+}
+
+/** Gives the number of bytes. */
+function decodeInto(target: Uint8Array, slice: string): number {
+  const decoded = atob(slice)
+  for (let index = 0; index < decoded.length; index++) target[index] = decoded.charCodeAt(index)
+  return decoded.length
 }

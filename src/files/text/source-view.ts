@@ -5,7 +5,7 @@ import { highlightedLines, type Piece, plainLines } from './source-lines'
 const highlighter = lateModule(() => import('./highlighter'), { onDemand: true })
 
 /** The browser lays out only the blocks in view: a new font size then costs the same in a long file. */
-const linesInABlock = 50
+const linesInABlock = 20
 
 /** A text in numbered rows. It stands there plain until the highlighter has come, and stays so if it doesn't. */
 export function sourceView(text: string, language: string, redraw: () => void) {

@@ -9,12 +9,9 @@ import type { RichView } from './rich-view'
 
 /** Shows a model from its file. CAD files are turned into triangles first. */
 export async function showModelFile(view: RichView, bytes: Uint8Array<ArrayBuffer>, format: string) {
-  if (format === 'obj') return mountModel(view, [new OBJLoader().parse(new TextDecoder().decode(bytes))])
-  if (format !== 'stl')
-    return showMeshes(view, await tessellate({ format, bytes: bytes.buffer }, view.signal))
-  const geometry = new STLLoader().parse(bytes.buffer)
-  geometry.computeVertexNormals() // many programs write zeros, which would be drawn black
-  mountModel(view, [new Mesh(geometry, baseMaterial())])
+  if (format === 'obj') mountModel(view, [new OBJLoader().parse(new TextDecoder().decode(bytes))])
+  else if (format === 'stl') mountModel(view, [new Mesh(stlGeometry(bytes.buffer), baseMaterial())])
+  else showMeshes(view, await tessellate({ format, bytes: bytes.buffer }, view.signal))
 }
 
 export function showMeshes(view: RichView, model: MeshDocument): void {
@@ -31,6 +28,17 @@ export function showMeshes(view: RichView, model: MeshDocument): void {
     return mesh
   })
   mountModel(view, parts)
+}
+
+function stlGeometry(file: ArrayBuffer): BufferGeometry {
+  try {
+    const geometry = new STLLoader().parse(file)
+    geometry.computeVertexNormals() // many programs write zeros, which would be drawn black
+    return geometry
+  } catch (cause) {
+    // The loader has no words of its own: it reads past the end of a file that is cut off.
+    throw new Error('模型无法解析或没有几何体', { cause })
+  }
 }
 
 /** Both sides of a face are drawn: CAD files hold open surfaces. */

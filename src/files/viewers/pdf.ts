@@ -72,7 +72,9 @@ export async function openPdf(
       await rendering.promise
       if (own === version) page.cleanup()
     } catch (error) {
-      if (own === version) throw error
+      if (own !== version) return false
+      if (number !== shownNumber) replaceCanvas(area) // another page must not stand under this number
+      throw error
     }
     return own === version
   }

@@ -38,8 +38,8 @@ export async function showWordDocument(view: RichView, bytes: Uint8Array): Promi
     <meta name="viewport" content="width=device-width, initial-scale=1">
     <meta http-equiv="Content-Security-Policy" content="${policy}">
     <style>${look}</style><body>${harmless(styles.innerHTML + body.innerHTML)}`
+  frame.addEventListener('load', () => view.update({ status: '' }))
   view.content.replaceChildren(frame)
-  view.update({ status: '' })
 }
 
 /**

@@ -1,0 +1,74 @@
+import { assert, test } from 'vitest'
+import { hostWithLinks, openLinks } from '../../practice/harness/linked-files'
+import { practiceNative } from '../../practice/native'
+import { openApp } from '../../practice/open-app'
+
+test('each kind of link finds its way; without a native part a local service is a web page', async () => {
+  const links = ['https://example.com/a', 'http://localhost:3000/b', 'mailto:a@example.com', '/var/log/acme']
+  const { app } = await openLinks(links)
+  const opened: unknown[] = []
+  app.window.open = address => {
+    opened.push(address)
+    return null
+  }
+  for (const link of links) await app.tap(`[href="${link}"]`)
+
+  assert.deepEqual(opened, links.slice(0, 2))
+  assert.equal(app.find('#toast').textContent, '暂不支持此链接类型')
+  await app.sees('error.log', '#file-list')
+  assert.equal(app.text('#modal-title'), '临时目录')
+  assert.equal(app.text('.file-selection'), '临时访问 · 只读')
+})
+
+async function withForwards(link: string) {
+  const host = hostWithLinks([link])
+  const rule = { id: 'r1', state: 'connecting', boundPort: 41_000 }
+  const portForward = () => ({ createdId: 'r1', rules: [rule] })
+  const native = practiceNative(host, { answers: { portForward }, direct: { openBrowser() {} } })
+  const app = await openApp(host, { session: 's1', native })
+  const asked = () => JSON.parse(String(native.called('portForward phone temporary').at(-1)?.[2]))
+  return { app, native, rule, asked }
+}
+
+test('a service on the host opens through a forward, once that listens', async () => {
+  const link = 'http://0.0.0.0:8080/docs?a=1#b'
+  const { app, native, rule, asked } = await withForwards(link)
+  await app.tap(`[href="${link}"]`)
+  await app.tap('使用远端端口号')
+  await app.tap('临时转发并打开')
+  await native.received('portForward phone list')
+  assert.isEmpty(native.called('openBrowser'))
+  rule.state = 'listening'
+  await native.received('openBrowser')
+
+  assert.deepEqual(native.called('openBrowser'), [['http://127.0.0.1:41000/docs?a=1#b']])
+  assert.deepEqual(asked(), {
+    name: '临时服务 · 8080',
+    remoteHost: '127.0.0.1',
+    remotePort: 8_080,
+    localPort: 8_080,
+    https: false,
+    background: true,
+  })
+})
+
+test('any address can be forwarded to a target that is checked, and the waiting has an end', async () => {
+  const link = 'https://wiki.internal/a'
+  const { app, native, asked } = await withForwards(link)
+  const finger = await app.press(`[href="${link}"]`)
+  await app.waitFor(() => app.find('[aria-label="通过服务器转发"]'), 'the menu')
+  await finger.lift()
+  await app.tap('通过服务器转发')
+  await app.type('#forward-host', 'me@10.0.0.5')
+  await app.tap('临时转发并打开')
+  await app.sees('请填写有效的目标地址和端口')
+
+  await app.type('#forward-host', ' 10.0.0.5 ')
+  await app.tap('临时转发并打开')
+  await native.received('portForward phone list')
+  assert.deepInclude(asked(), { remoteHost: '10.0.0.5', remotePort: 443, localPort: 0, https: true })
+  app.window.Date.now = () => Date.now() + 45_001
+  await app.sees('连接仍未完成')
+  await app.sees('查看端口转发')
+  assert.isTrue(app.find('#forward-host').matches(':disabled'))
+})

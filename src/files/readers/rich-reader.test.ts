@@ -1,0 +1,126 @@
+import { assert, test } from 'vitest'
+import { projectRoot } from '../../../practice/connector/disk/contents'
+import { wordDocument } from '../../../practice/connector/disk/samples/word'
+import { hostWithLinks, openLinks, watchWorkers } from '../../../practice/harness/linked-files'
+import { practiceNative } from '../../../practice/native'
+import { type App, openApp } from '../../../practice/open-app'
+import type { MeshDocument } from '../../shell/types'
+
+const shown = <T extends HTMLElement>(app: App, selector: string) =>
+  app.waitFor(() => (app.text('#rich-status') ? null : app.find<T>(`#rich-content ${selector}`)), selector)
+
+test('a Word document cannot leave its frame, and one that would unpack to too much is refused', async () => {
+  const { host, app } = await openLinks(['docs/发布方案.docx', '炸弹.docx'])
+  await app.tap('docs/发布方案.docx')
+  const frame = await shown<HTMLIFrameElement>(app, 'iframe')
+  const inside = new DOMParser().parseFromString(frame.srcdoc, 'text/html')
+  assert.equal(frame.getAttribute('sandbox'), '')
+  assert.include(inside.querySelector('table')?.textContent, '灰度比例')
+  assert.deepEqual(
+    [...inside.querySelectorAll('a')].map(link => link.getAttribute('href')),
+    ['about:srcdoc#rollback', null],
+  )
+
+  host.world.disk.write(`${projectRoot}/炸弹.docx`, wordDocument(' '.repeat(33 * 2 ** 20)))
+  await app.tap('#rich-back')
+  await app.tap('炸弹.docx')
+  await app.sees('文件无法预览', '#rich-status')
+})
+
+test('slides carry their fonts, and one that fails leaves the others in reach', async () => {
+  const { app } = await openLinks(['docs/季度回顾.pptx'])
+  const pictures: Blob[] = []
+  const addressOf = app.window.URL.createObjectURL
+  app.window.URL.createObjectURL = picture =>
+    addressOf(pictures.push(picture as Blob) % 2 ? new Blob(['坏的']) : picture) // every other one won't load
+
+  await app.tap('docs/季度回顾.pptx')
+  await app.sees('此页暂时无法渲染')
+  await app.tap('#rich-next')
+  const second = await shown(app, '[alt="第 2 页"]')
+  await app.tap('#rich-next')
+  await app.sees('此页暂时无法渲染')
+  assert.deepEqual([second.isConnected, app.text('#rich-page-count')], [true, '2 / 4'])
+  await app.tap('#rich-next')
+  await shown(app, '[alt="第 4 页"]')
+
+  const families = (await pictures[3]!.text()).matchAll(/@font-face\{font-family:"([^"]+)"[^}]*data:font/g)
+  assert.includeMembers(
+    [...families].map(([, family]) => family),
+    ['Carlito', 'Caladea', 'Liberation Sans', 'Liberation Serif', 'Liberation Mono'],
+  )
+})
+
+test('a workbook pages down and sideways, merges and copies; after its worker has failed it keeps saying so', async () => {
+  const host = hostWithLinks(['docs/登录统计.xlsx', 'damaged/统计.xlsx'])
+  const native = practiceNative(host)
+  const app = await openApp(host, { session: 's1', native })
+  const workers = watchWorkers(app.window)
+  await app.tap('docs/登录统计.xlsx')
+  await app.sees('1–100 / 250 行')
+  const next = app.find('#rich-next')
+  for (let taps = 0; taps < 4; taps++) next.click()
+  await app.sees('201–250 / 250 行')
+  await app.tap('下一组列')
+  await app.sees('AG–AN')
+
+  await app.tap('#spreadsheet-toolbar .select-trigger')
+  await app.tap('汇总')
+  await app.sees('1–5 / 5 行')
+  assert.equal(app.text('td[colspan="4"]'), '各种网络下的登录')
+  assert.equal(app.text('td[rowspan="2"]'), '4G')
+  assert.lengthOf(app.document.querySelectorAll('#rich-content td'), 20 - 4)
+  await app.tap('复制当前页单元格')
+  assert.match(
+    String(native.called('copy')[0]),
+    /^各种网络下的登录\t\t\t\n网络\t信号.*\n\t弱\t4\.7\t18\.3%$/s,
+  )
+
+  workers[0]!.dispatchEvent(new app.window.Event('error'))
+  await app.tap('#spreadsheet-toolbar .select-trigger')
+  await app.tap('备注')
+  assert.equal(app.text('#rich-status'), '工作簿组件无法加载或文件无法解析')
+
+  await app.tap('#rich-back')
+  await app.tap('damaged/统计.xlsx')
+  await app.sees('Excel 文件格式无效或已损坏')
+  assert.isTrue(workers.every(({ ended }) => ended))
+})
+
+test('models are drawn, and a closed one keeps neither its worker nor its graphics context', async () => {
+  const { app } = await openLinks(['models/圆角方块.step', 'models/齿轮.stl', 'damaged/零件.obj'])
+  const workers = watchWorkers(app.window)
+  await app.tap('models/圆角方块.step')
+  await app.waitFor(() => workers.length, 'the import to begin')
+  app.window.handleBack()
+  await app.waitFor(() => workers[0]?.ended, 'the worker to end')
+
+  for (const link of ['models/圆角方块.step', 'models/齿轮.stl']) {
+    await app.tap(link)
+    const canvas = await shown<HTMLCanvasElement>(app, 'canvas')
+    await app.waitFor(() => canvas.width > 300, 'the first drawing')
+    const solid = canvas.toDataURL()
+    assert.equal(app.find('#rich-wire').ariaPressed, 'false')
+    await app.tap('#rich-wire')
+    assert.notEqual(canvas.toDataURL(), solid)
+    await app.tap('#rich-back')
+    assert.isTrue(canvas.getContext('webgl2')?.isContextLost())
+  }
+  await app.tap('damaged/零件.obj')
+  await app.sees('模型没有可显示的几何体')
+})
+
+test('the host goes on converting a model after the reader has closed', async () => {
+  const link = 'models/装配体（主机转换）.stp'
+  const corners = { array: [0, 0, 0, 1, 0, 0, 0, 1, 0] }
+  let finish = (_model: MeshDocument) => {}
+  const host = hostWithLinks([link], { convertModel: () => new Promise(resolve => (finish = resolve)) })
+  const app = await openApp(host, { session: 's1' })
+  await app.tap(link)
+  await app.sees('主机正在转换模型，关闭后仍会继续…')
+  await app.tap('#rich-back')
+
+  finish({ meshes: [{ attributes: { position: corners }, index: { array: [0, 1, 2] } }] })
+  await app.tap(link)
+  await shown(app, 'canvas')
+})

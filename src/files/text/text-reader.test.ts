@@ -1,0 +1,120 @@
+import { assert, test } from 'vitest'
+import { projectRoot } from '../../../practice/connector/disk/contents'
+import { openLinks } from '../../../practice/harness/linked-files'
+import type { App } from '../../../practice/open-app'
+
+const saving = 'PUT /projects/p1/files'
+const editor = (app: App) => app.find<HTMLTextAreaElement>('#reader-editor')
+const closed = (app: App) => app.waitFor(() => app.find('#document-reader').hidden, 'the reader to close')
+
+async function append(app: App, line: string): Promise<void> {
+  await app.tap('#reader-edit')
+  await app.type('#reader-editor', `${editor(app).value}${line}\n`)
+}
+
+test('a second save builds on the first, and a refused one costs no edit', async () => {
+  const { host, app } = await openLinks(['scripts/start.bat'])
+  const path = `${projectRoot}/scripts/start.bat`
+  const onHost = async () => new TextDecoder().decode(await host.world.disk.read(path))
+  await app.tap('scripts/start.bat')
+  await append(app, 'rem 一')
+  await app.tap('#reader-save')
+  await app.sees('rem 一', '#reader-content')
+  await append(app, 'rem 二')
+  editor(app).dispatchEvent(new app.window.KeyboardEvent('keydown', { key: 's', ctrlKey: true }))
+  await app.sees('rem 二', '#reader-content')
+  assert.match(await onHost(), /pnpm dev\r\nrem 一\r\nrem 二\r\n$/)
+
+  await append(app, 'rem 三')
+  host.world.disk.write(path, '别人的')
+  await app.tap('#reader-save')
+  await app.sees('文件已在主机上被修改', '#toast')
+  await app.tap('#reader-settings')
+  await app.tap('自动换行')
+  assert.deepInclude(editor(app), { wrap: 'soft', readOnly: false, hidden: false })
+  assert.match(editor(app).value, /rem 三\n$/)
+  assert.equal(await onHost(), '别人的')
+})
+
+test('leaving with changes asks, and the question stays while its save runs', async () => {
+  const { host, app } = await openLinks(['src/cart/total.ts'])
+  await app.tap('src/cart/total.ts')
+  await app.tap('#reader-edit')
+  await app.tap('#reader-back') // nothing has changed
+  await append(app, '// 丢掉')
+  await app.tap('#reader-back')
+  await app.tap('放弃修改')
+  await closed(app)
+
+  await app.tap('src/cart/total.ts')
+  await append(app, '// 留下')
+  await app.tap('#reader-back')
+  await app.tap('继续编辑')
+  await app.tap('#reader-back')
+  host.fail(saving, 500, '磁盘已满')
+  await app.tap('保存并退出')
+  await app.sees('磁盘已满', '#form-error')
+
+  const release = host.hold(saving)
+  await app.tap('保存并退出')
+  await app.sees('正在保存…')
+  app.window.handleBack()
+  assert.isTrue(app.find<HTMLDialogElement>('#modal').open)
+  release()
+  await closed(app)
+  assert.match(host.requests.findLast(({ call }) => call === saving)?.body.content, /0\)\n\/\/ 留下\n$/)
+})
+
+test('a document’s links open once, from its folder; a PDF lies over it; a file outside is read-only', async () => {
+  const { host, app } = await openLinks(['README.md'])
+  await app.tap('README.md')
+  await app.waitFor(() => app.find('#reader-content .katex'), 'the formula')
+  assert.isTrue(app.find('#messages').inert)
+  await app.tap('登录超时报告')
+  await app.sees('/ 3', '#pdf-page-count')
+  app.window.handleBack()
+  assert.deepEqual([app.find('#pdf-reader').hidden, app.find('#document-reader').hidden], [true, false])
+
+  await app.tap('部署说明')
+  await app.sees('docs/部署说明.md', '#reader-meta')
+  const before = host.requests.length
+  await app.tap('项目说明')
+  await app.sees('README.md', '#reader-title')
+  const reads = host.requests.slice(before).filter(({ call }) => call.includes('files'))
+  assert.deepEqual(
+    reads.map(({ query }) => query.get('path')),
+    ['README.md'],
+  )
+
+  await app.tap('部署说明')
+  await app.tap('/etc/hosts')
+  await app.sees('db.internal', '#reader-content')
+  assert.match(app.text('#reader-meta'), /^\/etc\/hosts/)
+  assert.isTrue(app.find('#reader-edit').matches(':disabled'))
+  await app.tap('#reader-back')
+  await closed(app)
+  assert.isFalse(app.find('#messages').inert || app.find<HTMLDialogElement>('#modal').open)
+})
+
+test('a pinch sizes the source without drawing it anew, and what is copied has no numbers', async () => {
+  const { app } = await openLinks(['src/auth/session.ts', 'logs/access.log'])
+  await app.tap('src/auth/session.ts')
+  const keyword = await app.waitFor(() => app.find('.hljs-keyword'))
+  const [one, other] = [await app.press('#reader-content'), await app.press('.source-line')]
+  await one.move(0, 200)
+  await app.waitFor(
+    () => Number.parseInt(app.find('#reader-content').style.fontSize, 10) > 13,
+    'a larger font',
+  )
+  await one.lift()
+  await other.lift()
+  assert.isTrue(keyword.isConnected)
+  assert.isAbove(JSON.parse(localStorage.getItem('reader-preferences')!).size, 13)
+  app.window.getSelection()!.selectAllChildren(app.find('#reader-content'))
+  assert.match(String(app.window.getSelection()), /^export function .*\n {2}const storage/)
+
+  await app.tap('#reader-back')
+  await app.tap('logs/access.log')
+  await app.sees('仅预览前 256 KB · 仅显示前 5000 行', '#reader-meta')
+  assert.lengthOf(app.document.querySelectorAll('.source-line'), 5_000)
+})

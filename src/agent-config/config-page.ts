@@ -100,7 +100,10 @@ export function openConfigPage(view: string, title: string, layout: Layout): Con
         change(...args)
         page.redraw()
       },
-    ask: (operation, body) => page.reply(askSession(sid, operation, body)),
+    async ask(operation, body) {
+      page.signal.throwIfAborted()
+      return page.reply(askSession(sid, operation, body))
+    },
     perform: job => run(job, page.fail),
     write: async job => (page.busy ? page.redraw() : page.perform(job)),
     load: job => run(job, error => (failedRead = { message: errorText(error), job })),
@@ -124,7 +127,7 @@ export function askSession<T>(sid: string, operation: string, body: object = {})
 function toolbarView(page: ConfigPage, { back, caption, refresh, actions = [] }: Toolbar) {
   // A full page has an arrow in its head already, which closes it: this one must say where it leads.
   const worded = managementPageViews.has(page.view)
-  const arrow = back && { ...back, icon: 'arrow-left' as const, name: 'config-back' }
+  const arrow = back && { ...back, icon: 'arrow-left' as const, name: 'toolbar-back' }
   return html`<div class="toolbar config-toolbar">
     ${arrow && (worded ? commandButton({ ...arrow, text: arrow.title, small: true }) : iconButton(arrow))}
     <span class="cut">${caption}</span>

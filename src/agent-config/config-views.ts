@@ -2,7 +2,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { type TextField, typed } from '../shell/frame/fields'
 import type { IconName } from '../shell/frame/icons'
-import { emptyState, loadingSheets, loadMoreButton } from '../shell/frame/parts'
+import { commandButton, emptyState, loadingSheets, loadMoreButton } from '../shell/frame/parts'
 import type { ConfigPage } from './config-page'
 
 // What the configuration pages are made of.
@@ -10,6 +10,11 @@ import type { ConfigPage } from './config-page'
 /** A quiet remark, if there is one. */
 export function note(text: unknown) {
   return text ? html`<p class="note config-note">${text}</p>` : nothing
+}
+
+/** Saving, running and agreeing say so in words: nobody should agree to something by a bare tick. */
+export function action(text: string, button: Omit<Parameters<typeof commandButton>[0], 'text'>) {
+  return commandButton({ text, title: text, ...button })
 }
 
 /** Stands where the page's content will be: while it is read, or after the reading has failed. */
@@ -21,6 +26,11 @@ export function unread(loading: boolean, reading: string, notRead?: string) {
 /** Cards, or a sentence where there are none. */
 export function cards<T>(rows: T[], card: (row: T) => unknown, symbol: IconName, none: string) {
   return rows.length ? rows.map(card) : emptyState(symbol, none)
+}
+
+/** Rows in one sheet, or a remark where there are none. */
+export function sheetOf<T>(rows: T[], row: (row: T) => unknown, none: string) {
+  return rows.length ? html`<div class="sheet">${rows.map(row)}</div>` : note(none)
 }
 
 /** A list that has come whole and is drawn in steps. */

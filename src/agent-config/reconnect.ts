@@ -5,17 +5,20 @@ import type { ConfigPage } from './config-page'
 
 export const reconnectWarning = '重连会结束当前 CLI 进程，后台任务可能结束；聊天记录保留。'
 
-/** The agent reads its configuration when it starts. Gives the view of the button that restarts it, after a question. */
-export function reconnectBlock(page: ConfigPage, text: string, afterwards: string): () => unknown {
+/** The agent reads its configuration when it starts: a button restarts it, after a question. */
+export function reconnectBlock(page: ConfigPage, text: string, afterwards: string) {
   let asking = false
   const ask = (open: boolean) => page.act(() => (asking = open))
-  const reconnect = () =>
-    page.write(async () => {
+
+  function reconnect(): Promise<void> {
+    return page.write(async () => {
       await page.ask('restart')
       closeForGood()
       toast(afterwards)
     })
-  return () => {
+  }
+
+  function view() {
     const disabled = page.loading || page.busy
     if (!asking) return commandButton({ text, icon: 'plug-zap', disabled, click: ask(true) })
     return inlineConfirm(
@@ -25,4 +28,6 @@ export function reconnectBlock(page: ConfigPage, text: string, afterwards: strin
       { worded: true, harmless: true },
     )
   }
+
+  return { view, underWay: () => asking && page.loading }
 }

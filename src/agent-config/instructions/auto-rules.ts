@@ -1,8 +1,8 @@
 import { html } from 'lit-html'
 import { disclosure } from '../../shell/frame/disclosure'
-import { commandButton, inlineConfirm } from '../../shell/frame/parts'
+import { inlineConfirm } from '../../shell/frame/parts'
 import { openConfigPage } from '../config-page'
-import { codeField, jsonText, note, parseJson, unread } from '../config-views'
+import { action, codeField, jsonText, note, parseJson, unread } from '../config-views'
 import { reconnectBlock } from '../reconnect'
 import type { AutoRulesState } from './records'
 
@@ -27,7 +27,7 @@ export function claudeAutoRules(back: () => void): void {
     }),
     content: () => (data ? rulesView(data) : unread(page.loading, '正在读取原生规则…')),
   })
-  const reconnectView = reconnectBlock(page, '重连会话', '正在重连，自动审批规则将在启动时加载')
+  const reconnect = reconnectBlock(page, '重连会话', '正在重连，自动审批规则将在启动时加载')
   load()
 
   function load(notice = ''): void {
@@ -69,7 +69,7 @@ export function claudeAutoRules(back: () => void): void {
       ${note(format)}
       ${note(legacy && `另有 ${legacy} 条旧版 deny 配置，保存时保留，恢复默认时移除；是否生效以原生实际规则为准。`)}
       <div>${rules('原生合并后的实际规则', state.effective)}${rules('原生默认规则', state.defaults)}</div>
-      ${reconnectView()}
+      ${reconnect.view()}
       ${buttonsView(state)}`
   }
 
@@ -84,10 +84,10 @@ export function claudeAutoRules(back: () => void): void {
         { worded: true },
       )
     }
-    const labelled = (text: string) => ({ text, title: text, disabled })
+    const save = () => send(state, 'save')
     return html`<div class="dialog-actions config-buttons">
-      ${commandButton({ ...labelled('恢复原生默认'), icon: 'rotate-ccw', danger: true, click: ask(true) })}
-      ${commandButton({ ...labelled('保存自动审批规则'), icon: 'check', primary: true, click: () => send(state, 'save') })}
+      ${action('恢复原生默认', { icon: 'rotate-ccw', danger: true, disabled, click: ask(true) })}
+      ${action('保存自动审批规则', { icon: 'check', primary: true, disabled, click: save })}
     </div>`
   }
 }

@@ -3,10 +3,20 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { listOf } from '../../shell/border'
 import { disclosure } from '../../shell/frame/disclosure'
 import { choiceField, optionsOf, textField } from '../../shell/frame/fields'
-import { commandButton, iconButton, inlineConfirm } from '../../shell/frame/parts'
+import { iconButton, inlineConfirm } from '../../shell/frame/parts'
 import { dotted, labelOf } from '../../shell/text'
 import { openConfigPage, type Toolbar } from '../config-page'
-import { cards, codeField, fieldNote, inSteps, jsonText, note, parseJson, unread } from '../config-views'
+import {
+  action,
+  cards,
+  codeField,
+  fieldNote,
+  inSteps,
+  jsonText,
+  note,
+  parseJson,
+  unread,
+} from '../config-views'
 import { scopeLabels } from '../scopes'
 import { hookWarnings, locksHooks } from './hook-policy'
 import type { HookDefinition, NativeHook, NativeHookCatalog } from './records'
@@ -214,9 +224,7 @@ export function showClaudeHooks(back: () => void): void {
         ${note('保存后由原生事件触发执行。用户级配置影响该用户的所有项目。')}
       </section>
       <div class="dialog-actions settings-save">
-        ${commandButton({
-          text: '保存 Hook',
-          title: '保存 Hook',
+        ${action('保存 Hook', {
           icon: 'check',
           primary: true,
           disabled,

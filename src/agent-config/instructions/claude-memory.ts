@@ -8,7 +8,7 @@ import { icon } from '../../shell/frame/icons'
 import { store } from '../../shell/store'
 import type { DocumentPayload } from '../../shell/types'
 import { askSession, openConfigPage } from '../config-page'
-import { inSteps, note, unread } from '../config-views'
+import { inSteps, note, sheetOf, unread } from '../config-views'
 import { reconnectBlock } from '../reconnect'
 import type { MemoryCatalog, MemoryEntry, MemorySetting } from './records'
 
@@ -31,7 +31,7 @@ export function showClaudeMemory(back: () => void): void {
       ${data ? catalogView(data) : unread(page.loading, '正在读取原生记忆…', '尚未读取记忆目录')}`,
   })
   const steps = inSteps(page, 40, '加载更多记忆')
-  const reconnectView = reconnectBlock(page, '重新连接并加载记忆', '正在重连，指令与记忆将在启动时加载')
+  const reconnect = reconnectBlock(page, '重新连接并加载记忆', '正在重连，指令与记忆将在启动时加载')
   load()
 
   function load(): void {
@@ -82,12 +82,12 @@ export function showClaudeMemory(back: () => void): void {
         ${auto_dream.shown ? dream : nothing}
       </section>
       ${note('开关保存到当前用户配置，对该配置下的所有会话生效。')}
-      ${entries.length ? html`<div class="sheet">${steps.shown(entries).map(entryView)}</div>` : note('原生当前未列出文件')}
+      ${sheetOf(steps.shown(entries), entryView, '原生当前未列出文件')}
       ${steps.more(entries)}
       ${folders.length ? foldersView(folders) : nothing}
       ${note(truncated && '目录过长，仅显示部分原生条目。')}
       ${note('编辑文件后需重新连接会话加载新指令与记忆；其他已运行会话需分别重连。')}
-      ${reconnectView()}`
+      ${reconnect.view()}`
   }
 
   function settingView(name: string, key: string, setting: MemorySetting, state: string) {
@@ -122,7 +122,9 @@ function foldersView(folders: NonNullable<MemoryCatalog['folders']>) {
     content: () =>
       folders.map(
         ({ label, kind, path }) =>
-          html`<div class="facts config-note"><b>${label || kind || '目录'}</b><span class="mono">${path}</span></div>`,
+          html`<div class="facts config-note">
+            <b>${label || kind || '目录'}</b><span class="mono">${path}</span>
+          </div>`,
       ),
   })
 }

@@ -4,7 +4,7 @@ import { choiceField, optionsOf } from '../../shell/frame/fields'
 import { icon } from '../../shell/frame/icons'
 import { iconButton } from '../../shell/frame/parts'
 import { openConfigPage, type Toolbar } from '../config-page'
-import { note, unread } from '../config-views'
+import { note, sheetOf, unread } from '../config-views'
 import { reconnectBlock } from '../reconnect'
 import type { McpScope, NativeMcpEntry, NativeMcpList } from './records'
 import {
@@ -36,34 +36,29 @@ export function claudeNativeMcpConfigurations(back: () => void): void {
     toolbar,
     content: () => (entry ? editorView(entry) : listView()),
   })
-  const reconnectView = reconnectBlock(page, '重连会话', '正在重连会话，原生配置将在启动时加载')
+  const reconnect = reconnectBlock(page, '重连会话', '正在重连会话，原生配置将在启动时加载')
   load()
 
-  /** Reads of the chosen scope. When another is chosen meanwhile, the outcome is dropped and that one is listed. */
-  async function read<T>(
-    run: typeof page.load,
-    ask: () => Promise<T>,
-    take: (reply: T) => void,
-  ): Promise<void> {
-    if (page.loading) return
-    let before = scopeChanges
-    await run(async () => {
-      before = scopeChanges
-      try {
-        const reply = await ask()
-        if (before === scopeChanges) take(reply)
-      } catch (error) {
-        if (before === scopeChanges) throw error
-      }
-    })
-    if (before !== scopeChanges) load()
+  /** Reads in the chosen scope. When another is chosen meanwhile, the outcome is dropped and that one is listed. */
+  async function read<T>(operation: string, body: object, take: (reply: T) => unknown): Promise<unknown> {
+    const before = scopeChanges
+    try {
+      const reply = await page.ask<T>(operation, { scope, ...body })
+      if (before === scopeChanges) return take(reply)
+    } catch (error) {
+      if (before === scopeChanges) throw error
+    }
+    return readList()
+  }
+
+  function readList(): Promise<unknown> {
+    return read<NativeMcpList>('mcp-native-list', {}, reply => (list = reply))
   }
 
   function load(notice = ''): void {
     entry = undefined
     page.notice = notice
-    const ask = () => page.ask<NativeMcpList>('mcp-native-list', { scope })
-    void read(page.load, ask, reply => (list = reply))
+    void page.load(readList)
   }
 
   function chooseScope(chosen: string): void {
@@ -80,8 +75,8 @@ export function claudeNativeMcpConfigurations(back: () => void): void {
   }
 
   function edit(name: string): void {
-    const ask = () => page.ask<NativeMcpEntry>('mcp-native-config', { scope, name })
-    void read(page.perform, ask, ({ config, revision }) => open(storedServerDraft(name, config), revision))
+    const take = ({ config, revision }: NativeMcpEntry) => open(storedServerDraft(name, config), revision)
+    void page.perform(() => read('mcp-native-config', { name }, take))
   }
 
   async function send(operation: 'save' | 'delete', sent: Entry): Promise<void> {
@@ -116,16 +111,13 @@ export function claudeNativeMcpConfigurations(back: () => void): void {
   }
 
   function listView() {
-    const names = listOf(list?.entries)
-    const rows = names.length
-      ? html`<div class="sheet">${names.map(rowView)}</div>`
-      : note('此范围暂无 MCP 服务')
-    const options = optionsOf(scopes)
+    const rows = sheetOf(listOf(list?.entries), rowView, '此范围暂无 MCP 服务')
+    const field = { id: 'mcp-scope', label: '配置范围', value: scope, options: optionsOf(scopes) }
     return html`
-      ${choiceField({ id: 'mcp-scope', label: '配置范围', value: scope, options, change: page.act(chooseScope) })}
+      ${choiceField({ ...field, disabled: reconnect.underWay(), change: page.act(chooseScope) })}
       ${note(`${reach[scope]} 修改后需重连会话加载；其他已运行会话需分别重连。`)}
       ${list ? rows : unread(page.loading, '正在读取配置…')}
-      ${list ? reconnectView() : nothing}`
+      ${list ? reconnect.view() : nothing}`
   }
 
   function rowView(name: string) {
@@ -135,7 +127,9 @@ export function claudeNativeMcpConfigurations(back: () => void): void {
       disabled: page.loading,
       click: () => edit(name),
     }
-    return html`<div class="row">${icon('plug')}<b class="cut">${name}</b>${iconButton({ icon: 'pencil', ...button })}</div>`
+    return html`<div class="row">
+      ${icon('plug')}<b class="cut">${name}</b>${iconButton({ icon: 'pencil', ...button })}
+    </div>`
   }
 
   function editorView(entry: Entry) {

@@ -1,11 +1,11 @@
 import { html } from 'lit-html'
 import { textField } from '../../shell/frame/fields'
 import { toast } from '../../shell/frame/notices'
-import { commandButton, inlineConfirm } from '../../shell/frame/parts'
+import { inlineConfirm } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
 import { outwardLink, webAddress } from '../../shell/links'
 import { askSession, openConfigPage } from '../config-page'
-import { note, unread } from '../config-views'
+import { action, note, unread } from '../config-views'
 import { type HeldAttempt, hasOAuthBridge, heldAttempt, oauthBridge } from './oauth-bridge'
 import type { McpAuthAttempt, McpAuthResult, McpAuthState } from './records'
 
@@ -42,15 +42,15 @@ export async function claudeMcpAuthentication(name: string, held?: HeldAttempt):
     if (held && state) await complete(held, state).catch(page.fail)
   })
 
-  async function request(action: string, fields: object = {}): Promise<McpAuthState & McpAuthResult> {
+  async function request(operation: string, fields: object = {}): Promise<McpAuthState & McpAuthResult> {
     const body = { name, ...fields }
     const session = page.sid
     const asked = native
-      ? oauthBridge('request', { session, action, body })
-      : askSession(session, action, body)
+      ? oauthBridge('request', { session, action: operation, body })
+      : askSession(session, operation, body)
     const reply = ((await asked) ?? {}) as McpAuthState & McpAuthResult
     // An attempt that is over is forgotten, whether or not the page is still open.
-    if (action === 'mcp-auth-callback' || reply.status === 'connected') await finish()
+    if (operation === 'mcp-auth-callback' || reply.status === 'connected') await finish()
     page.signal.throwIfAborted()
     return reply
   }
@@ -62,8 +62,8 @@ export async function claudeMcpAuthentication(name: string, held?: HeldAttempt):
     if (attempt) await oauthBridge('finish', { attempt }).catch(() => {})
   }
 
-  async function readState(action: string, fields?: object): Promise<void> {
-    state = await request(action, fields)
+  async function readState(operation: string, fields?: object): Promise<void> {
+    state = await request(operation, fields)
     clearing = false
     const unusable = state.auth?.phase === 'waiting' && !webAddress(state.auth.authUrl)
     if (unusable) page.fail(new Error('授权地址无效，请重新开始认证。'))
@@ -92,8 +92,8 @@ export async function claudeMcpAuthentication(name: string, held?: HeldAttempt):
     backToServers()
   }
 
-  function conclude(action: string, fields?: object): void {
-    void page.perform(async () => leave(await request(action, fields)))
+  function conclude(operation: string, fields?: object): void {
+    void page.perform(async () => leave(await request(operation, fields)))
   }
 
   function openInBrowser(event: Event, auth: McpAuthAttempt): void {
@@ -122,6 +122,7 @@ export async function claudeMcpAuthentication(name: string, held?: HeldAttempt):
     const click = native ? (event: Event) => openInBrowser(event, auth) : undefined
     const link = outwardLink(auth.authUrl, '打开授权页面', { click })
     if (!auth.callbackExpected) return html`${link}${note('完成浏览器授权后，返回刷新服务状态。')}`
+    const disabled = page.loading
     const submit = () =>
       conclude('mcp-auth-callback', { attempt_id: auth.attemptId, callback_url: callback.trim() })
     return html`
@@ -132,31 +133,28 @@ export async function claudeMcpAuthentication(name: string, held?: HeldAttempt):
         type: 'url',
         label: '授权回调地址',
         value: callback,
-        disabled: page.loading,
+        disabled,
         change: address => (callback = address),
       })}
-      ${commandButton({ ...labelled('提交授权回调'), icon: 'check', primary: true, click: submit })}`
+      ${action('提交授权回调', { icon: 'check', primary: true, disabled, click: submit })}`
   }
 
   function beginView() {
+    const disabled = page.loading
     const ask = (open: boolean) => page.act(() => (clearing = open))
     const begin = () =>
       page.perform(() => readState('mcp-authenticate', native ? { redirect_uri: appRedirect } : {}))
     if (clearing) {
       return inlineConfirm(
         '清除此服务器用户保存的服务认证？其他使用相同认证的会话也可能需要重新授权。',
-        { ...labelled('取消'), click: ask(false) },
-        { ...labelled('确认清除认证'), icon: 'log-out', click: () => conclude('mcp-auth-clear') },
+        { title: '取消', disabled, click: ask(false) },
+        { title: '确认清除认证', disabled, icon: 'log-out', click: () => conclude('mcp-auth-clear') },
         { worded: true },
       )
     }
     return html`<div class="config-buttons">
-      ${commandButton({ ...labelled('清除服务认证'), icon: 'log-out', danger: true, click: ask(true) })}
-      ${commandButton({ ...labelled('开始服务认证'), icon: 'key-round', primary: true, click: begin })}
+      ${action('清除服务认证', { icon: 'log-out', danger: true, disabled, click: ask(true) })}
+      ${action('开始服务认证', { icon: 'key-round', primary: true, disabled, click: begin })}
     </div>`
-  }
-
-  function labelled(text: string) {
-    return { text, title: text, disabled: page.loading }
   }
 }

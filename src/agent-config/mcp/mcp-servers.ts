@@ -114,11 +114,12 @@ export function showClaudeMcpServers(): void {
     const disabled = blocked() || status === 'disabled'
     const reconnect = () => page.perform(() => send('mcp-reconnect', { name }))
     const authorize = () => claudeMcpAuthentication(name)
+    const editing = { disabled: blocked(), click: () => edit(name) }
     const takesOAuth = authSupported || status === 'needs-auth'
     return html`
       ${iconButton({ icon: 'refresh-cw', title: '重新连接', label: `重新连接 ${name}`, disabled, click: reconnect })}
       ${takesOAuth ? iconButton({ icon: 'key-round', title: '管理认证', disabled, click: authorize }) : nothing}
-      ${managed ? iconButton({ icon: 'pencil', title: '编辑会话配置', disabled: blocked(), click: () => edit(name) }) : nothing}`
+      ${managed ? iconButton({ icon: 'pencil', title: '编辑会话配置', ...editing }) : nothing}`
   }
 
   function editorView(draft: ServerDraft) {

@@ -2,7 +2,7 @@ import { html, nothing } from 'lit-html'
 import { textField } from '../../shell/frame/fields'
 import { commandButton, inlineConfirm } from '../../shell/frame/parts'
 import type { ConfigPage } from '../config-page'
-import { codeField, jsonText, parseJson } from '../config-views'
+import { action, codeField, jsonText, parseJson } from '../config-views'
 
 /** An MCP server's definition while it is edited. */
 export interface ServerDraft {
@@ -52,9 +52,7 @@ export function serverEditorView(
     { worded: true },
   )
   const { title } = remove
-  const deleteButton = commandButton({
-    text: title,
-    title,
+  const deleteButton = action(title, {
     icon: 'trash-2',
     danger: true,
     disabled,

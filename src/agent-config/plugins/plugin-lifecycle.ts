@@ -1,9 +1,9 @@
 import { html, nothing } from 'lit-html'
 import { listOf } from '../../shell/border'
 import { choiceField, optionsOf, switchField, tabs } from '../../shell/frame/fields'
-import { commandButton, iconButton } from '../../shell/frame/parts'
+import { iconButton } from '../../shell/frame/parts'
 import { type ConfigPage, openConfigPage } from '../config-page'
-import { cards, inSteps, note, unread } from '../config-views'
+import { action, cards, inSteps, note, unread } from '../config-views'
 import { scopeLabel, scopeLabels } from '../scopes'
 import { showClaudeMarkets } from './plugin-markets'
 import { showClaudePluginConfig } from './plugin-options'
@@ -65,12 +65,13 @@ export function showClaudePluginInstall(back: () => void): void {
 
   function offerView(plugin: AvailablePlugin) {
     const version = plugin.version ? html` · <span class="mono">${plugin.version}</span>` : nothing
+    const disabled = page.loading || page.busy
     const pick = () =>
       (picked = { plugin, operation: 'install', scope: 'project', keepData: true, closed: false })
     return html`<article class="sheet card plugin">
       <header>
         <div class="words"><b>${plugin.name}</b><small>${plugin.marketplace}${version}</small></div>
-        ${iconButton({ icon: 'download', title: '选择安装', disabled: page.loading || page.busy, click: page.act(pick) })}
+        ${iconButton({ icon: 'download', title: '选择安装', disabled, click: page.act(pick) })}
       </header>
       ${note(plugin.description)}
     </article>`
@@ -108,6 +109,7 @@ export function showClaudePluginLifecycle(back: () => void, plugin: NativePlugin
   }
 
   function content() {
+    const { update, uninstall } = words
     const locked = isLocked(page, job)
     const keepData = switchField({
       label: '保留插件数据',
@@ -121,8 +123,8 @@ export function showClaudePluginLifecycle(back: () => void, plugin: NativePlugin
         <small>${scopeLabel(scope)} · <span class="mono">${plugin.version || '未知版本'}</span></small>
       </div>
       <div class="plugin-tabs">
-        ${tabs<string>({ update: words.update, uninstall: words.uninstall }, job.operation, page.act(choose), locked)}
-        ${commandButton({ text: '配置', icon: 'settings-2', small: true, disabled: page.loading, click: openOptions })}
+        ${tabs<string>({ update, uninstall }, job.operation, page.act(choose), locked)}
+        ${action('配置', { icon: 'settings-2', small: true, disabled: page.loading, click: openOptions })}
       </div>
       ${job.operation === 'uninstall' ? keepData : nothing}
       ${undertakingView(page, job)}`
@@ -147,15 +149,16 @@ function run(page: ConfigPage, job: Undertaking): Promise<void> {
 
 function undertakingView(page: ConfigPage, job: Undertaking) {
   const removes = job.operation === 'uninstall'
-  const button = { disabled: isLocked(page, job), spinning: page.loading, click: () => run(page, job) }
-  const labelled = (text: string) => ({ text, title: text })
+  const button = { primary: true, disabled: isLocked(page, job), spinning: page.loading }
   if (!job.consent) {
-    const look = {
-      ...labelled(`确认${words[job.operation]}`),
-      icon: removes ? 'trash-2' : 'download',
-    } as const
-    return html`${note(consequences(job))}${commandButton({ ...button, ...look, primary: true, danger: removes })}`
+    const icon = removes ? 'trash-2' : 'download'
+    const click = () => run(page, job)
+    return html`
+      ${note(consequences(job))}
+      ${action(`确认${words[job.operation]}`, { ...button, icon, danger: removes, click })}`
   }
+  // This button comes to stand where the one before it was: the second half of a double tap is no consent.
+  const agree = (event: Event) => (event as MouseEvent).detail < 2 && run(page, job)
   const { mode, command, archiveUrl } = job.consent
   const cancel = page.act(() => (job.consent = undefined))
   return html`
@@ -166,8 +169,8 @@ function undertakingView(page: ConfigPage, job: Undertaking) {
       ${archiveUrl ? html`<p class="note mono">${archiveUrl}</p>` : nothing}
     </section>
     <div class="config-buttons">
-      ${commandButton({ ...labelled('取消命令确认'), disabled: page.loading, click: cancel })}
-      ${commandButton({ ...button, ...labelled('同意此命令并继续'), icon: 'check', primary: true })}
+      ${action('取消命令确认', { disabled: page.loading, click: cancel })}
+      ${action('同意此命令并继续', { ...button, icon: 'check', click: agree })}
     </div>`
 }
 

@@ -1,9 +1,9 @@
 import { html, nothing } from 'lit-html'
 import { listOf } from '../../shell/border'
 import { choiceField, optionsOf, switchField, textField } from '../../shell/frame/fields'
-import { commandButton, iconButton } from '../../shell/frame/parts'
+import { iconButton } from '../../shell/frame/parts'
 import { openConfigPage } from '../config-page'
-import { cards, codeField, inSteps, note, unread } from '../config-views'
+import { action, cards, codeField, inSteps, note, unread } from '../config-views'
 import { scopeLabels } from '../scopes'
 import type { MarketResult, NativeMarket, NativeMarketCatalog } from './records'
 
@@ -111,7 +111,9 @@ export function showClaudeMarkets(back: () => void): void {
     })
     return html`<article class="sheet card plugin">
       <header>
-        <div class="words"><b>${market.name}</b><small>${sourceKinds.get(market.source) ?? '原生市场来源'}</small></div>
+        <div class="words">
+          <b>${market.name}</b><small>${sourceKinds.get(market.source) ?? '原生市场来源'}</small>
+        </div>
         ${iconButton({ icon: 'download-cloud', title: '刷新此市场目录', ...opens('update') })}
         ${iconButton({ icon: 'trash-2', title: '移除此市场', danger: true, ...opens('remove') })}
       </header>
@@ -137,10 +139,8 @@ export function showClaudeMarkets(back: () => void): void {
         ${fields[task.operation]()}
       </section>
       <div class="dialog-actions settings-save">
-        ${commandButton({ text: '返回市场列表', title: '返回市场列表', disabled: page.loading, click: () => begin(undefined) })}
-        ${commandButton({
-          text,
-          title: text,
+        ${action('返回市场列表', { disabled: page.loading, click: () => begin(undefined) })}
+        ${action(text, {
           icon: removes ? 'trash-2' : 'check',
           primary: true,
           danger: removes,
@@ -186,7 +186,12 @@ export function showClaudeMarkets(back: () => void): void {
       })}
       ${note('每行一个相对目录，需包含 .claude-plugin 和插件所在目录，仅适用于 Git 来源。')}`
     return html`
-      ${switchField({ label: '限制 Git 检出目录', value: form.limited, disabled, change: limited => edit({ limited }) })}
+      ${switchField({
+        label: '限制 Git 检出目录',
+        value: form.limited,
+        disabled,
+        change: limited => edit({ limited }),
+      })}
       ${form.limited ? directories : nothing}`
   }
 

@@ -3,10 +3,10 @@ import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { listOf } from '../../shell/border'
 import { choiceField, switchField, typed } from '../../shell/frame/fields'
-import { commandButton, emptyState, iconButton } from '../../shell/frame/parts'
+import { emptyState, iconButton } from '../../shell/frame/parts'
 import { dotted } from '../../shell/text'
 import { openConfigPage } from '../config-page'
-import { inSteps, note, unread } from '../config-views'
+import { action, inSteps, note, unread } from '../config-views'
 import type { NativePlugin, PluginConfigField, PluginConfigForm, PluginConfigResult } from './records'
 
 /** The options that a plugin declares, as a form. Only what the person has touched is sent. */
@@ -62,13 +62,12 @@ export function showClaudePluginConfig(back: () => void, { key, revision, name }
   function formView(form: PluginConfigForm) {
     const fields = listOf(form.fields)
     return html`<form @submit=${(event: Event) => save(event, form)}>
-      ${fields.length ? repeat(steps.shown(fields), field => field.name, fieldView) : emptyState('puzzle', '此插件没有可配置项')}
+      ${repeat(steps.shown(fields), field => field.name, fieldView)}
+      ${fields.length ? nothing : emptyState('puzzle', '此插件没有可配置项')}
       ${steps.more(fields)}
       ${note(form.truncated && '配置项过多，仅展示部分字段；其他字段会保留。')}
       <div class="dialog-actions">
-        ${commandButton({
-          text: '保存插件配置',
-          title: '保存插件配置',
+        ${action('保存插件配置', {
           icon: 'check',
           primary: true,
           disabled: page.busy || uncertain || !edits.size,
@@ -96,7 +95,9 @@ export function showClaudePluginConfig(back: () => void, { key, revision, name }
     )
     return html`<div class="plugin-option" data-option=${field.name}>
       ${inputView(field, shownText(field), page.loading || !editable, change)}
-      <div class="settings-line">${note(state)}${clearable ? iconButton({ icon: 'x', ...clear }) : nothing}</div>
+      <div class="settings-line">
+        ${note(state)}${clearable ? iconButton({ icon: 'x', ...clear }) : nothing}
+      </div>
       ${note(field.description)}
     </div>`
   }

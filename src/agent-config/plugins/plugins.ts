@@ -1,9 +1,9 @@
 import { html, nothing } from 'lit-html'
 import { type CatalogReload, reloadCatalog } from '../../runtime/commands/command-catalog'
 import { listOf } from '../../shell/border'
-import { commandButton, iconButton, inlineConfirm } from '../../shell/frame/parts'
+import { iconButton, inlineConfirm } from '../../shell/frame/parts'
 import { openConfigPage } from '../config-page'
-import { cards, inSteps, note, unread } from '../config-views'
+import { action, cards, inSteps, note, unread } from '../config-views'
 import { scopeLabel } from '../scopes'
 import { showClaudePluginInstall, showClaudePluginLifecycle } from './plugin-lifecycle'
 import type { NativePlugin, NativePluginCatalog, PluginToggleResult } from './records'
@@ -74,10 +74,9 @@ export function showClaudePlugins(back: () => void): void {
 
   function content() {
     const plugins = listOf(data?.plugins)
-    const text = '允许缓存失效并重新加载'
-    const force = { text, title: text, primary: true, disabled: blocked(), click: () => reload(true) }
+    const force = { primary: true, disabled: blocked(), click: () => reload(true) }
     return html`
-      ${held ? commandButton({ icon: 'check', ...force }) : nothing}
+      ${held ? action('允许缓存失效并重新加载', { icon: 'check', ...force }) : nothing}
       ${note('列表为当前项目的原生有效状态。修改指定来源后，需重新加载到当前会话；项目设置可覆盖用户设置。')}
       ${
         data
@@ -90,11 +89,12 @@ export function showClaudePlugins(back: () => void): void {
 
   function pluginView(plugin: NativePlugin) {
     const state = plugin.enabled === true ? '已启用' : plugin.enabled === false ? '已禁用' : '状态未知'
+    const version = plugin.version || '未知版本'
     const text = details.get(detailsKey(plugin))
     return html`<article class="sheet card plugin">
       <div class="words">
         <b>${plugin.name}</b>
-        <small>${scopeLabel(plugin.scope)} · <span class="mono">${plugin.version || '未知版本'}</span> · ${state}</small>
+        <small>${scopeLabel(plugin.scope)} · <span class="mono">${version}</span> · ${state}</small>
       </div>
       ${text === undefined ? nothing : html`<pre class="plugin-details" tabindex="0">${text}</pre>`}
       ${question?.plugin.key === plugin.key ? questionView(question) : buttonsView(plugin)}

@@ -194,7 +194,9 @@ function sandboxView(data: SandboxReport, listView: ListView) {
 function factsView(rows: [label: string | undefined, value: string | boolean | undefined][]) {
   const shown = (value?: string | boolean) =>
     typeof value === 'boolean' ? (value ? '是' : '否') : (value ?? '未知')
-  return html`<dl>${rows.map(([label, value]) => html`<div><dt>${label}</dt><dd>${shown(value)}</dd></div>`)}</dl>`
+  return html`<dl>
+    ${rows.map(([label, value]) => html`<div><dt>${label}</dt><dd>${shown(value)}</dd></div>`)}
+  </dl>`
 }
 
 function problem(text: string) {

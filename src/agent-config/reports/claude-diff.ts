@@ -5,7 +5,7 @@ import { listOf } from '../../shell/border'
 import { disclosure } from '../../shell/frame/disclosure'
 import { dotted } from '../../shell/text'
 import { openConfigPage } from '../config-page'
-import { inSteps, note, type Steps, unread } from '../config-views'
+import { inSteps, note, type Steps, sheetOf, unread } from '../config-views'
 import type { NativeDiff, NativeDiffFile } from './records'
 
 const linesAtOnce = 200
@@ -44,8 +44,10 @@ export function showClaudeDiff(back: () => void): void {
     const files = listOf(diff.files)
     const none = stats.filesCount === 0 ? '当前比较没有改动' : '原生仅返回统计，未提供文件列表'
     return html`
-      <p class="diff-totals"><b>${amount(stats.filesCount)} 个文件</b>${counts(stats.linesAdded, stats.linesRemoved)}</p>
-      ${files.length ? html`<div class="sheet">${fileSteps.shown(files).map(fileView)}</div>` : note(none)}
+      <p class="diff-totals">
+        <b>${amount(stats.filesCount)} 个文件</b>${counts(stats.linesAdded, stats.linesRemoved)}
+      </p>
+      ${sheetOf(fileSteps.shown(files), fileView, none)}
       ${fileSteps.more(files)}
       ${note(nativeLimited && '文件数量超过原生差异列表限制，仅返回部分统计。')}
       ${note(truncated && '部分差异超过 App 显示限制。')}`
@@ -58,7 +60,7 @@ export function showClaudeDiff(back: () => void): void {
       name: 'diff-file',
       summary: html`
         <span class="words">
-          <b class="mono cut" title=${path}>${path}</b>
+          <b class="mono" title=${path}>${path}</b>
           <small>${dotted(changes.get(file.status) ?? '修改', file.untracked && '未跟踪')}</small>
         </span>
         ${counts(file.added, file.removed)}`,

@@ -7,7 +7,7 @@ import { dotted, writeClipboard } from '../../shell/text'
 import { nativeCall } from '../../shell/transport'
 import type { DocumentPayload } from '../../shell/types'
 import { openConfigPage } from '../config-page'
-import { note } from '../config-views'
+import { action, note } from '../config-views'
 import type { NativeExport } from './records'
 
 /** Bytes. A phone's clipboard takes little more. */
@@ -72,7 +72,7 @@ export function showClaudeExport(back: () => void, data?: NativeExport): void {
     return html`
       ${data ? fileView(data) : note(page.loading ? '正在生成会话导出…' : '尚未生成导出')}
       <div class="config-buttons">
-        ${commandButton({ text: '预览导出', title: '预览导出', icon: 'eye', disabled, click: preview })}
+        ${action('预览导出', { icon: 'eye', disabled, click: preview })}
         ${commandButton({
           text: '复制完整导出',
           label: '复制完整导出',

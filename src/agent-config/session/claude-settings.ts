@@ -7,12 +7,12 @@ import { type IconName, icon } from '../../shell/frame/icons'
 import { pageLoad } from '../../shell/frame/loads'
 import { toast } from '../../shell/frame/notices'
 import { choice } from '../../shell/frame/option-picker'
-import { commandButton, iconButton } from '../../shell/frame/parts'
+import { iconButton } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
 import { refreshSessions } from '../../shell/sync/sessions'
 import type { ConfigSubmitResult, SessionState } from '../../shell/types'
 import { askSession } from '../config-page'
-import { fieldNote } from '../config-views'
+import { action, fieldNote } from '../config-views'
 import { effectiveSessionSettings, settingsSubmissionNotice } from '../effective-settings'
 import { claudeAutoRules } from '../instructions/auto-rules'
 import { showClaudeHooks } from '../instructions/claude-hooks'
@@ -171,9 +171,7 @@ export function claudeSessionSettings(draft?: { id: string; form: ClaudeForm }):
         )}
       </nav>
       <div class="dialog-actions settings-save">
-        ${commandButton({
-          text: '保存',
-          title: '保存',
+        ${action('保存', {
           icon: 'check',
           primary: true,
           disabled: working === 'styles',
@@ -194,12 +192,13 @@ export function claudeSessionSettings(draft?: { id: string; form: ClaudeForm }):
       change: model => change({ model }),
     })
     const options = modelOptions(value)
+    const refresh = { spinning: loading, click: catalog.reload }
     return html`
       ${choiceField({ id: 'claude-model', label: '模型', value: listedModel, options, change: chooseModel })}
       ${listedModel ? nothing : name}
       <div class="settings-line">
         <p class="field-note ${error ? 'bad' : ''}" role="status">${status}</p>
-        ${iconButton({ icon: 'refresh-cw', title: '刷新供应商模型', small: true, spinning: loading, click: catalog.reload })}
+        ${iconButton({ icon: 'refresh-cw', title: '刷新供应商模型', small: true, ...refresh })}
       </div>
       ${choiceField({
         id: 'claude-effort',
@@ -297,7 +296,7 @@ function offerReconnect(sid: string): void {
   page.draw(html`
     <p>重新连接会话后生效。${reconnectWarning}</p>
     <div class="dialog-actions">
-      ${commandButton({ text: '稍后重连', title: '稍后重连', icon: 'x', click: closeForGood })}
-      ${commandButton({ text: '重新连接', title: '重新连接', icon: 'plug', primary: true, click: reconnect })}
+      ${action('稍后重连', { icon: 'x', click: closeForGood })}
+      ${action('重新连接', { icon: 'plug', primary: true, click: reconnect })}
     </div>`)
 }

@@ -12,12 +12,11 @@ import { closeForGood, openPage } from '../../shell/frame/dialog'
 import { choiceField } from '../../shell/frame/fields'
 import { pageLoad } from '../../shell/frame/loads'
 import { toast } from '../../shell/frame/notices'
-import { commandButton } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
 import { refreshSessions } from '../../shell/sync/sessions'
 import type { ConfigSubmitResult, SettingsBody } from '../../shell/types'
 import { askSession } from '../config-page'
-import { note } from '../config-views'
+import { action, note } from '../config-views'
 import { effectiveSessionSettings, settingsSubmissionNotice } from '../effective-settings'
 import { anyEffort, effortsFor, permissionChoice, permissionOptions, permissionsOf } from './codex-choices'
 import {
@@ -131,9 +130,7 @@ export function codexSessionSettings(draft?: { id: string; settings: SettingsBod
         })}
       </section>
       <div class="dialog-actions settings-save">
-        ${commandButton({
-          text: '保存并应用',
-          title: '保存并应用',
+        ${action('保存并应用', {
           icon: 'check',
           primary: true,
           disabled: !value,

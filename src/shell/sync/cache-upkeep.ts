@@ -6,13 +6,13 @@ import { historyDatabase, isHistoryCacheKey, transact } from './cache'
 export async function measureHistoryCache(signal: AbortSignal): Promise<number | null> {
   const keys = await transact('readonly', cache => cache.getAllKeys())
   if (!keys) return null
-  const encoder = new TextEncoder()
+  const scratch = new Uint8Array(2 ** 16)
   let bytes = 0
   for (const key of historyKeys(keys)) {
     // One at a time: the page draws in between, and an unsent message needn't wait to be stored.
     const values = await transact('readonly', cache => cache.getAll(key))
     if (!values || signal.aborted) return null
-    for (const value of values) bytes += encoder.encode(key + (JSON.stringify(value) ?? '')).length
+    for (const value of values) bytes += byteLength(key + (JSON.stringify(value) ?? ''), scratch)
   }
   return bytes
 }
@@ -32,4 +32,16 @@ export async function deleteHistoryCache(): Promise<boolean> {
 
 function historyKeys(keys: IDBValidKey[]): string[] {
   return keys.filter(key => typeof key === 'string').filter(isHistoryCacheKey)
+}
+
+/** In UTF-8. A buffer of its own for each conversation would keep the garbage collector busy. */
+function byteLength(text: string, scratch: Uint8Array): number {
+  const encoder = new TextEncoder()
+  let bytes = 0
+  for (let rest = text; rest; ) {
+    const { read, written } = encoder.encodeInto(rest, scratch)
+    bytes += written
+    rest = rest.slice(read)
+  }
+  return bytes
 }

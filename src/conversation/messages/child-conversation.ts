@@ -76,12 +76,19 @@ export function childConversation(page: Page, reader: ChildReader): (toEnd?: boo
     shown = selects ? { ...reader.view(), rows: shown.rows } : reader.view()
     keepReadersPlace(feed, selects ? 0 : wantsEnd ? Infinity : nearEnd, paint)
     look(false)
+    const fresh = feed.querySelectorAll(':scope > [data-item]:not([data-measured])')
+    if (fresh.length) requestAnimationFrame(() => setTimeout(markMeasured, 0, fresh))
   }
 
   paint()
   const feed = page.part<HTMLElement>('child-feed')
   document.addEventListener('selectionchange', () => owed && draw(), { signal: page.signal })
   return draw
+}
+
+/** The browser has seen how high these rows are: out of view they may now rest, and nothing will jump. */
+function markMeasured(rows: Iterable<Element>): void {
+  for (const row of rows) row.toggleAttribute('data-measured', true)
 }
 
 /** It takes no room, so that nothing moves when it comes and goes. */

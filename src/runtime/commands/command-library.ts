@@ -1,23 +1,14 @@
 import './commands.css'
 import { html, nothing } from 'lit-html'
-import { writeText } from '../../conversation/composer/composer'
-import { composerDraft } from '../../conversation/composer/drafts'
 import { isBusy } from '../../conversation/messages/conversation-rows'
-import { newSession } from '../../navigation/new-session'
-import { listOf } from '../../shell/border'
 import { errorText } from '../../shell/errors'
-import { closeModal, openPage } from '../../shell/frame/dialog'
+import { openPage } from '../../shell/frame/dialog'
+import { icon } from '../../shell/frame/icons'
 import { pageLoad } from '../../shell/frame/loads'
 import { errorLine, iconButton } from '../../shell/frame/parts'
 import { isClaude, store } from '../../shell/store'
-import {
-  type CatalogAgent,
-  type CatalogCommand,
-  type CatalogReload,
-  type CommandCatalog,
-  readCatalog,
-  reloadCatalog,
-} from './command-catalog'
+import { catalogList } from './catalog-list'
+import { type CatalogReload, type CommandCatalog, readCatalog, reloadCatalog } from './command-catalog'
 import { reloadNotice } from './reload-notice'
 
 const tabs = { all: '全部', custom: '自定义', agents: '子代理' }
@@ -97,9 +88,10 @@ export function claudeCommandLibrary(filter = 'all'): void {
         })}
       </div>
       ${noticeView(value.reload)}
-      <input id="claude-command-search" class="search" type="search" placeholder="查找技能、命令或子代理"
-        aria-label="查找技能、命令或子代理" autocomplete="off" autocapitalize="off" @input=${search}>
-      <div id="claude-command-list" class="scrolling">${listView(value, tab, query, projectId)}</div>
+      <label class="search-box">${icon('search')}<input id="claude-command-search" class="search" type="search"
+        placeholder="查找技能、命令或子代理" aria-label="查找技能、命令或子代理" autocomplete="off"
+        autocapitalize="off" @input=${search}></label>
+      <div id="claude-command-list" class="scrolling">${catalogList(value, tab, query, projectId)}</div>
       ${errorLine(error, 'claude-catalog-error')}`
   }
 
@@ -108,40 +100,4 @@ export function claudeCommandLibrary(filter = 'all'): void {
   }
 
   void catalog.reload()
-}
-
-/** A row that doesn't match is hidden, not removed: taking a letter back must not build hundreds anew. */
-function listView({ commands, agents }: CommandCatalog, tab: string, query: string, projectId: string) {
-  const entries: CatalogCommand[] =
-    tab === 'agents' ? agents : commands.filter(({ builtin }) => tab === 'all' || builtin !== true)
-  const found = entries.map(({ name, description = '', aliases }) =>
-    `${name} ${description} ${listOf(aliases).join(' ')}`.toLocaleLowerCase().includes(query),
-  )
-  const rows = entries.map((entry, index) =>
-    tab === 'agents' ? agentView(entry, !found[index], projectId) : commandView(entry, !found[index]),
-  )
-  return html`${rows}${found.includes(true) ? nothing : html`<p class="note">暂无匹配项</p>`}`
-}
-
-function commandView({ name, description, argumentHint }: CatalogCommand, hidden: boolean) {
-  return html`<button class="catalog-row" type="button" value=${name} ?hidden=${hidden} @click=${takeCommand}>
-    <span class="words"><b class="mono">/${name}</b><small>${description || argumentHint}</small></span>
-  </button>`
-}
-
-function agentView({ name, description, model }: CatalogAgent, hidden: boolean, projectId: string) {
-  const begin = () => newSession(projectId, '', 'claude', name)
-  return html`<div class="catalog-row" ?hidden=${hidden}>
-    <span class="words">
-      <b><span class="mono">${name}</span> ${model ? html`<span class="badge">${model}</span>` : nothing}</b>
-      <small>${description}</small>
-    </span>
-    ${iconButton({ icon: 'plus', title: '以此角色新建会话', click: begin })}
-  </div>`
-}
-
-/** What has been written becomes the command's arguments. */
-function takeCommand({ currentTarget }: Event): void {
-  closeModal()
-  writeText(`/${(currentTarget as HTMLButtonElement).value} ${composerDraft().text}`)
 }

@@ -79,7 +79,7 @@ export function showClaudeSideQuestions(sid: string): void {
       if (kind === 'reset') entries = []
       if (kind !== 'newest') readingOlder = kind === 'older'
       merge([...listOf(reply.items), ...arrived])
-      older = reply
+      if (kind !== 'newest' || !readingOlder) older = reply
       sendError = ''
     } finally {
       // A question that may never have arrived shows all the more when the host can't be asked.

@@ -1,3 +1,4 @@
+import { listOf } from '../shell/border'
 import { hooks } from '../shell/hooks'
 import { isClaude, store } from '../shell/store'
 import { showClaudeTasks, showCodexTasks, showContext, showPlan } from './pages'
@@ -39,7 +40,7 @@ export function mcpTool(): Tool {
 }
 
 export function planTool(): Tool {
-  const steps = store.plan?.plan ?? []
+  const steps = listOf(store.plan?.plan)
   const done = steps.filter(({ status }) => status === 'completed').length
   return {
     id: 'quick-plan',

@@ -22,7 +22,7 @@ export function catalogList(catalog: CommandCatalog, tab: string, query: string,
         ? found(catalog.agents, query).map(agent => agentView(agent, projectId))
         : found(commands, query).map(commandView)
     if (!rows.length) return html`<p class="note">暂无匹配项</p>`
-    return html`${rows.slice(0, batchSize)}${keyed(rows, asyncAppend(laterBatches(rows)))}`
+    return html`${rows.slice(0, batchSize)}${keyed(rows, html`<div>${asyncAppend(laterBatches(rows))}</div>`)}`
   })
 }
 

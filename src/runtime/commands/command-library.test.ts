@@ -10,9 +10,11 @@ test('a held reload waits for leave, and a command is found by its alias and put
   await app.tap('#add-skill')
   await app.sees('/fix-issue', '#claude-command-list') // the last row
   assert.notInclude(app.text('#claude-command-list'), '/compact')
-  await app.type('#claude-command-search', ' SHIP ')
-
   await app.tap('子代理')
+  await app.sees('reviewer', '#claude-command-list')
+  assert.notInclude(app.text('#claude-command-list'), '/')
+
+  await app.type('#claude-command-search', ' SHIP ')
   await app.sees('暂无匹配项', '#modal')
   host.fail('POST /sessions/s1/commands', 500, '插件目录读不到')
   await app.tap('刷新代理与插件')

@@ -1,6 +1,7 @@
 import './plan.css'
 import { html, nothing } from 'lit-html'
 import { asMarkdown } from '../../conversation/markdown/markdown-text'
+import { listOf } from '../../shell/border'
 import { closeModal, openPage } from '../../shell/frame/dialog'
 import { icon } from '../../shell/frame/icons'
 import { type Load, pageLoad } from '../../shell/frame/loads'
@@ -33,7 +34,8 @@ export function showPlan(sid: string): void {
 
   function draw(): void {
     const proposal = orderedRecords().findLast(({ type }) => type === 'plan')
-    const { explanation, plan: steps = [] } = store.plan ?? {}
+    const explanation = store.plan?.explanation
+    const steps = listOf(store.plan?.plan)
     page.draw(html`
       ${claude ? documentView(document) : nothing}
       ${proposal ? html`<div class="plan-proposal">${textView(proposal.text)}${planAction(proposal, leave)}</div>` : nothing}

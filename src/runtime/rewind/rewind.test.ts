@@ -73,7 +73,16 @@ test('a message that may still arrive blocks a rewind, but no answer that nobody
   const answer = { id: 'local-a1', messageId: 'a1', type: 'userMessage', optimistic: true, answer: true }
   const { host, app } = await openConversation({
     'outbox:s1': [
-      ['a1', { ...answer, state: 'failed', body: { text: '用第二种', images: [] }, text: '用第二种' }],
+      [
+        'a1',
+        {
+          ...answer,
+          state: 'failed',
+          historyRevision: 0,
+          body: { text: '用第二种', images: [] },
+          text: '用第二种',
+        },
+      ],
     ],
   })
   await app.sees('用第二种', '#messages')

@@ -1,5 +1,6 @@
 import { assert, test } from 'vitest'
 import { startHost } from '../../practice/host'
+import { practiceNative } from '../../practice/native'
 import { openApp } from '../../practice/open-app'
 
 test('while the agent works, an empty composer stops it and a written one queues', async () => {
@@ -52,4 +53,13 @@ test('drawing again what has not changed writes nothing into the page', async ()
     changes.map(({ target, attributeName }) => [(target as Element).id, attributeName]),
     [],
   )
+})
+
+test('without a session the top bar names the server', async () => {
+  const host = startHost({ sessions: [] })
+  const app = await openApp(host, {
+    native: practiceNative(host, { server: { name: '构建机' } }),
+  })
+  await app.tap('#nav-chat')
+  await app.sees('构建机 · phone.invalid', '#subtitle')
 })

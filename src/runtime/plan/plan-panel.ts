@@ -10,7 +10,7 @@ import { route } from '../../shell/route'
 import { isClaude, store } from '../../shell/store'
 import { orderedRecords } from '../../shell/sync/records'
 import { api } from '../../shell/transport'
-import type { TurnPlan } from '../../shell/types'
+import type { TimelineItem, TurnPlan } from '../../shell/types'
 import { listen } from '../news'
 import { planAction } from './plan-action'
 
@@ -25,7 +25,7 @@ interface PlanDocument {
 export function showPlan(sid: string): void {
   const page = openPage('plan', '任务计划', { session: sid })
   const claude = isClaude()
-  const document = pageLoad(
+  const planFile = pageLoad(
     page.signal,
     () => api<PlanDocument>(route`/sessions/${sid}/native-plan`, {}),
     draw,
@@ -37,8 +37,8 @@ export function showPlan(sid: string): void {
     const explanation = store.plan?.explanation
     const steps = listOf(store.plan?.plan)
     page.draw(html`
-      ${claude ? documentView(document) : nothing}
-      ${proposal ? html`<div class="plan-proposal">${textView(proposal.text)}${planAction(proposal, leave)}</div>` : nothing}
+      ${claude ? documentView(planFile) : nothing}
+      ${proposal ? proposalView(proposal, leave) : nothing}
       ${explanation ? html`<p class="plan-explanation">${explanation}</p>` : nothing}
       ${steps.length ? html`<ol class="line steps">${steps.map(stepView)}</ol>` : nothing}
       ${steps.length || proposal || claude ? nothing : html`<p class="note">暂无任务计划</p>`}`)
@@ -46,7 +46,7 @@ export function showPlan(sid: string): void {
 
   listen('header', page.signal, draw)
   draw()
-  if (claude) void document.reload()
+  if (claude) void planFile.reload()
 }
 
 function documentView({ value, loading, error, reload }: Load<PlanDocument>) {
@@ -60,6 +60,10 @@ function documentView({ value, loading, error, reload }: Load<PlanDocument>) {
     ${value?.exists ? html`${path}${textView(value.content)}` : html`<p class="note">${absence}</p>`}
     ${errorLine(error)}
   </section>`
+}
+
+function proposalView(proposal: TimelineItem, leave: () => void) {
+  return html`<div class="plan-proposal">${textView(proposal.text)}${planAction(proposal, leave)}</div>`
 }
 
 function textView(text = '') {

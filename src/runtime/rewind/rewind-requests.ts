@@ -30,7 +30,7 @@ export function rewindStatus(sid: string, { operationId, previewToken }: RewindS
   })
 }
 
-/** Not safe to repeat. Where the request fails, the host is asked in two ways whether it has rewound all the same. */
+/** Not safe to repeat. After a failure the host is asked in two ways whether it has rewound all the same. */
 export async function rewindOnce(sid: string, messageId: string, preview: RewindState): Promise<RewindState> {
   try {
     const body = { message_id: messageId, preview_token: preview.previewToken }

@@ -141,7 +141,7 @@ export function claudeConversationRewind(id: string): void {
   void preview.reload()
 }
 
-/** A message that the host may yet get would arrive in the rewound conversation. An answer is never sent from here. */
+/** A message on its way would arrive in the rewound conversation. An answer is never sent from the outbox. */
 function hasUnconfirmed(sid: string): boolean {
   return [...outbox(sid).values()].some(({ state, answer }) => state !== 'sent' && !answer)
 }

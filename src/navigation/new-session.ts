@@ -5,6 +5,7 @@ import { closeModal, openPage } from '../shell/frame/dialog'
 import { icon } from '../shell/frame/icons'
 import { toast } from '../shell/frame/notices'
 import { choice } from '../shell/frame/option-picker'
+import { route } from '../shell/route'
 import { store } from '../shell/store'
 import { catchUpLists, refreshSessions, selectSession } from '../shell/sync/sessions'
 import { api } from '../shell/transport'
@@ -62,7 +63,7 @@ export function newSession(
     })}${roleError ? html`<p id="new-role-error" class="form-error" role="alert">${roleError}</p>` : nothing}</div>`
 
   const loadRoles = async () => {
-    const path = `/projects/${encodeURIComponent(project.id)}/claude-agents`
+    const path = route`/projects/${project.id}/claude-agents`
     try {
       const { agents = [] } = await page.reply(api<{ agents?: { name: string }[] }>(path))
       roles = agents.map(({ name }) => name)

@@ -10,6 +10,7 @@ import { $ } from '../shell/frame/elements'
 import { toast } from '../shell/frame/notices'
 import { hooks, provide } from '../shell/hooks'
 import { hideKeyboard, profileKey, readText, writePreference } from '../shell/host'
+import { route } from '../shell/route'
 import { isClaude, store } from '../shell/store'
 import { orderedRecords } from '../shell/sync/records'
 import { api } from '../shell/transport'
@@ -241,7 +242,7 @@ async function setCollaborationMode(mode: CollaborationMode): Promise<void> {
 async function compact(): Promise<void> {
   if (!store.current) return
   try {
-    await api(`/sessions/${encodeURIComponent(store.current.id)}/compact`, {})
+    await api(route`/sessions/${store.current.id}/compact`, {})
     toast('已开始整理上下文')
   } catch (error) {
     toast(errorText(error))

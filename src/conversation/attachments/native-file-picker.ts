@@ -5,6 +5,7 @@ import { closeModal, openPage } from '../../shell/frame/dialog'
 import { $ } from '../../shell/frame/elements'
 import { icon } from '../../shell/frame/icons'
 import { iconButton } from '../../shell/frame/parts'
+import { route } from '../../shell/route'
 import { isClaude, store } from '../../shell/store'
 import { api } from '../../shell/transport'
 import { writeText } from '../composer/composer'
@@ -75,7 +76,7 @@ export function claudeFilePicker(): void {
     const asked = revision
     const query = part<HTMLInputElement>('native-file-query').value
     try {
-      const path = `/sessions/${encodeURIComponent(sid)}/native-files`
+      const path = route`/sessions/${sid}/native-files`
       const reply = await page.reply(api<SuggestionPage>(path, { query }))
       if (asked !== revision) return
       if (!Array.isArray(reply.suggestions)) throw new Error('未收到文件候选列表')

@@ -6,6 +6,7 @@ import { $ } from '../../shell/frame/elements'
 import { icon } from '../../shell/frame/icons'
 import { iconButton } from '../../shell/frame/parts'
 import { hideKeyboard } from '../../shell/host'
+import { route } from '../../shell/route'
 import { api } from '../../shell/transport'
 import type { ServerDirectoryPage } from '../../shell/types'
 import { folderRow } from './folder-row'
@@ -32,9 +33,9 @@ export function pickUploadDirectory(start: string, choose: (path: string) => voi
     const { path, confirmed = '', offset = 0 } = place
     typed = path
     draw(html`<p class="note directory-note">${icon('loader-circle', 'spin')}正在读取目录…</p>`)
-    const query = `path=${encodeURIComponent(path)}&confirmed_root=${encodeURIComponent(confirmed)}&offset=${offset}`
+    const listing = route`/upload-directories?path=${path}&confirmed_root=${confirmed}&offset=${offset}`
     try {
-      const found = await page.reply(api<ServerDirectoryPage>(`/upload-directories?${query}`))
+      const found = await page.reply(api<ServerDirectoryPage>(listing))
       if (number !== request) return
       typed = found.path
       draw(entriesView(found, place), found, confirmed)

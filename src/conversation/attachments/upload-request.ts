@@ -1,6 +1,7 @@
 import type { UploadKind } from '../../shell/bridge'
 import { userErrorMessage } from '../../shell/errors'
 import { readTabText } from '../../shell/host'
+import { route } from '../../shell/route'
 import type { AttachmentItem } from '../../shell/types'
 
 const timeout = 240_000
@@ -18,7 +19,7 @@ export function sendFile(
   const { apiBase = '/vantle-api', token = readTabText('token') } = globalThis.VantleShare ?? {}
   const request = new XMLHttpRequest()
   const action = kind === 'image' ? 'upload' : 'upload-file'
-  request.open('POST', `${apiBase}/sessions/${encodeURIComponent(sid)}/${action}`)
+  request.open('POST', apiBase + route`/sessions/${sid}/${action}`)
   if (token) request.setRequestHeader('Authorization', `Bearer ${token}`)
   request.timeout = timeout
   const form = new FormData()

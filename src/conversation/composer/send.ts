@@ -2,6 +2,7 @@ import { errorText } from '../../shell/errors'
 import { whileBusy } from '../../shell/frame/busy'
 import { $ } from '../../shell/frame/elements'
 import { toast } from '../../shell/frame/notices'
+import { route } from '../../shell/route'
 import { hostNow, isRunning, store } from '../../shell/store'
 import { drawDelivery, localMessage, outbox, persistOutbox } from '../../shell/sync/outbox'
 import { flushOutbox } from '../../shell/sync/submit'
@@ -107,7 +108,7 @@ async function nameSession(sid: string, text: string): Promise<void> {
   named.add(sid)
   try {
     const start = text.slice(0, 48).replace(/[\uD800-\uDBFF]$/, '') // no half characters
-    await api(`/sessions/${encodeURIComponent(sid)}/rename`, { title: start })
+    await api(route`/sessions/${sid}/rename`, { title: start })
   } catch {
     named.delete(sid)
   }
@@ -117,7 +118,7 @@ async function interrupt(): Promise<void> {
   const sid = store.current?.id
   if (!sid) return
   try {
-    await api(`/sessions/${encodeURIComponent(sid)}/interrupt`, {})
+    await api(route`/sessions/${sid}/interrupt`, {})
     toast('已请求中断')
   } catch (error) {
     toast(errorText(error))

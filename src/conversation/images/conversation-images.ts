@@ -3,6 +3,7 @@ import { ref } from 'lit-html/directives/ref.js'
 import { $ } from '../../shell/frame/elements'
 import { icon } from '../../shell/frame/icons'
 import { activeServerProfile } from '../../shell/host'
+import { route } from '../../shell/route'
 import { store } from '../../shell/store'
 import { api } from '../../shell/transport'
 import { openPreviewImage } from './image-save'
@@ -32,7 +33,7 @@ export function loadImageData(sid: string, name: string): Promise<string> {
 }
 
 async function requestImage(sid: string, name: string): Promise<string> {
-  const path = `/sessions/${encodeURIComponent(sid)}/image-data/${encodeURIComponent(name)}`
+  const path = route`/sessions/${sid}/image-data/${name}`
   const { dataUrl } = await api<{ dataUrl?: string }>(path)
   if (!dataUrl?.startsWith('data:image/')) throw new Error('图片数据无效')
   store.imageCache.set(imageKey(sid, name), dataUrl)

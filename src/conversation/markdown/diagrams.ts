@@ -1,4 +1,5 @@
 import DOMPurify from 'dompurify'
+import { lateModule } from '../../shell/frame/late'
 import { isDark } from '../../shell/host'
 import { fromEnd } from '../view-position'
 import { diagramColours } from './diagram-colours'
@@ -10,6 +11,7 @@ const longestSource = 16_000
 const smallestScale = 0.7
 
 /** Finished drawings by theme and source, the oldest first, with the id that all their ids begin with. */
+const renderer = lateModule(() => import('mermaid'), { onDemand: true })
 const drawings = new Map<string, { svg: string; id: string }>()
 /** What is drawn, or being drawn, for each block. */
 const keys = new WeakMap<Element, string>()
@@ -119,7 +121,7 @@ async function drawing(key: string): Promise<{ svg: string; id: string }> {
   // A source brings no settings of its own: they could undo ours.
   if (!source || source.length > longestSource || /%%\s*\{|^---[ \t]*(?:\n|$)/.test(source))
     throw new Error('refused')
-  const { default: mermaid } = await import('mermaid')
+  const { default: mermaid } = await renderer.load()
   mermaid.initialize({
     startOnLoad: false,
     securityLevel: 'strict',

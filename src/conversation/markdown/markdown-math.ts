@@ -1,10 +1,14 @@
 import type { MarkedExtension, TokenizerAndRendererExtension, Tokens } from 'marked'
+import { lateModule } from '../../shell/frame/late'
 import { escapeHtml } from '../../shell/text'
 import { affords, type Typeset } from './formula-budget'
 
 /** Marks our placeholders, so that an attribute written in the text itself is never taken for one. */
 const secret = crypto.getRandomValues(new Uint32Array(4)).join('-')
 let typeset: Typeset | undefined
+const typesetter = lateModule(() => Promise.all([import('katex'), import('katex/dist/katex.min.css')]), {
+  onDemand: true,
+})
 let loading: Promise<void> | undefined
 const waiting = new Set<() => void>()
 
@@ -15,7 +19,7 @@ export function onFormulasReady(redraw: () => void): void {
 
 /** Loads the typesetter. Only pages that show a text just once need to wait for it. */
 export function loadFormulas(): Promise<void> {
-  loading ??= Promise.all([import('katex'), import('katex/dist/katex.min.css')]).then(
+  loading ??= typesetter.load().then(
     ([{ default: katex }]) => {
       typeset = katex.render
       for (const redraw of waiting) redraw()

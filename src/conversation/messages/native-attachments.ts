@@ -3,6 +3,7 @@ import { errorText } from '../../shell/errors'
 import { whileBusy } from '../../shell/frame/busy'
 import { toast } from '../../shell/frame/notices'
 import { hooks } from '../../shell/hooks'
+import { route } from '../../shell/route'
 import { store } from '../../shell/store'
 import { recordsChanged } from '../../shell/sync/records'
 import { api } from '../../shell/transport'
@@ -37,8 +38,7 @@ export function nativeAttachments(item: TimelineItem) {
   )}`
 }
 
-const path = (sid: string, id: string) =>
-  `/sessions/${encodeURIComponent(sid)}/native-attachments/${encodeURIComponent(id)}`
+const path = (sid: string, id: string) => route`/sessions/${sid}/native-attachments/${id}`
 
 /** Older hosts name the parts only when they are asked for them. */
 async function readReferences({ currentTarget }: Event, id: string): Promise<void> {
@@ -57,7 +57,7 @@ async function readReferences({ currentTarget }: Event, id: string): Promise<voi
 }
 
 async function openPart({ currentTarget }: Event, id: string, part: ContentPart): Promise<void> {
-  const digest = part.digest ? `?digest=${encodeURIComponent(part.digest)}` : ''
+  const digest = route`?digest=${part.digest || undefined}`
   await ask<DocumentPayload>(
     currentTarget,
     sid => `${path(sid, id)}/${part.blockIndex}${digest}`,

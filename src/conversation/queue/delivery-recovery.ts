@@ -5,6 +5,7 @@ import { closeModal, openPage } from '../../shell/frame/dialog'
 import { toast } from '../../shell/frame/notices'
 import { hooks } from '../../shell/hooks'
 import { activeServerProfile } from '../../shell/host'
+import { route } from '../../shell/route'
 import { store } from '../../shell/store'
 import { drawDelivery, outbox, persistOutbox } from '../../shell/sync/outbox'
 import { reconcileTimelineOutbox } from '../../shell/sync/receipts'
@@ -166,7 +167,7 @@ async function checkDelivery(sid: string, id: string): Promise<string> {
   const left = () => store.current?.id !== sid
   await reconcileTimelineOutbox(sid)
   if (left()) return ''
-  const { queue } = await api<{ queue?: QueueEntry[] }>(`/sessions/${encodeURIComponent(sid)}/queue`)
+  const { queue } = await api<{ queue?: QueueEntry[] }>(route`/sessions/${sid}/queue`)
   if (left()) return ''
   if (!Array.isArray(queue)) throw new Error('无法读取排队消息，请重试')
   store.messageQueue = queueOf(queue)

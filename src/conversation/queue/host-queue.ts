@@ -1,11 +1,11 @@
+import { route } from '../../shell/route'
 import { store } from '../../shell/store'
 import { localMessage, messageContent, outbox, persistOutbox, putEntry } from '../../shell/sync/outbox'
 import type { OutboxEntry, QueueEntry } from '../../shell/types'
 import { sameMessage } from '../composer/message-body'
 
 /** Where the host keeps a waiting message. */
-export const queuePath = (sid: string, id: string) =>
-  `/sessions/${encodeURIComponent(sid)}/queue/${encodeURIComponent(id)}`
+export const queuePath = (sid: string, id: string) => route`/sessions/${sid}/queue/${id}`
 
 /** Ids of the messages that stand in the conversation for good. */
 export function echoes(): Set<string | undefined> {

@@ -5,6 +5,7 @@ import { $ } from '../../shell/frame/elements'
 import { toast } from '../../shell/frame/notices'
 import { hooks, provide } from '../../shell/hooks'
 import { profileKey } from '../../shell/host'
+import { route } from '../../shell/route'
 import { store } from '../../shell/store'
 import { localMessage, outbox, persistOutbox } from '../../shell/sync/outbox'
 import { messageId } from '../../shell/text'
@@ -124,7 +125,7 @@ function sendResponse(
   { payload: { requestId } }: PendingRequest,
   response: RequestResponse,
 ): Promise<ResponseReceipt> {
-  const path = `/sessions/${encodeURIComponent(sid)}/respond`
+  const path = route`/sessions/${sid}/respond`
   return api<ResponseReceipt>(path, { requestId, ...response, message_id: id })
 }
 

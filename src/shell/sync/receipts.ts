@@ -1,5 +1,6 @@
 import { hooks } from '../hooks'
 import { activeServerProfile } from '../host'
+import { route } from '../route'
 import { store } from '../store'
 import { api } from '../transport'
 import type { OutboxEntry } from '../types'
@@ -27,7 +28,7 @@ const knownStatuses = new Set([
 /** Asks the host what became of messages. */
 export function queueReceipts(sid: string, ids: string[]) {
   return api<{ receipts?: DeliveryReceipt[]; historyRevision?: number }>(
-    `/sessions/${encodeURIComponent(sid)}/queue-receipts`,
+    route`/sessions/${sid}/queue-receipts`,
     { ids },
   )
 }

@@ -5,6 +5,7 @@ import { connection, toast } from '../frame/notices'
 import { setView, showSidebar } from '../frame/views'
 import { hooks } from '../hooks'
 import { profileKey, readText, writePreference } from '../host'
+import { route } from '../route'
 import { isClaude, store } from '../store'
 import { api } from '../transport'
 import type { ComposerDraft, ConversationSnapshot, ProjectRecord, SessionGoal, SessionState } from '../types'
@@ -241,7 +242,7 @@ async function readGoal(sid: string, generation: number): Promise<void> {
   const { goal, timelineEpoch } = store
   try {
     const reply = await api<{ supported?: boolean; goal?: SessionGoal | null }>(
-      `/sessions/${encodeURIComponent(sid)}/goal-get`,
+      route`/sessions/${sid}/goal-get`,
       {},
     )
     if (store.selecting !== generation || store.timelineEpoch !== timelineEpoch) return

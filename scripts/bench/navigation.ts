@@ -29,6 +29,7 @@ async function measureSearch(): Promise<void> {
     sessions: many(400, index => ({
       id: `s${index}`,
       title: `${'abcd'[index % 4]} 的第 ${index} 个任务`,
+      completion_seq: 7,
       project_id: `p${Math.floor(index / 10)}`,
     })),
   })

@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { textsOf } from '../../practice/harness/navigation-steps'
 import { startHost } from '../../practice/host'
 import { openApp } from '../../practice/open-app'
 
@@ -11,7 +12,7 @@ test('the tree is searched, filtered and folded, and a restart keeps folds and s
     ],
   })
   const app = await openApp(host, { session: 's2', width: 1280 })
-  const titles = () => [...app.document.querySelectorAll('.session-row b')].map(title => title.textContent)
+  const titles = () => textsOf(app, '.session-row b')
   const shows = (...wanted: string[]) => app.waitFor(() => titles().join() === wanted.join(), wanted.join())
   const star = () => app.find('.session-row[data-id="s2"] ~ .favorite')
   await shows('登录超时', '写报告') // what has ended is folded away

@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html'
+import { guard } from 'lit-html/directives/guard.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { openSession } from '../conversation/messages/recent-sessions'
 import { $ } from '../shell/frame/elements'
@@ -32,7 +33,12 @@ interface Tree {
   own: boolean
   /** What is searched for, in lower case. */
   wanted: string
+  /** What is out of view is not laid out, and is told its height. */
+  long: boolean
 }
+
+/** In px, as the styles have it. */
+const rowHeight = 46
 
 const activeServer: TreeServer = {
   id: activeServerProfile,
@@ -53,8 +59,8 @@ export function sidebarWorkspaceMarkup(
   sessions: SessionState[],
   server = activeServer,
 ) {
-  const wanted = $<HTMLInputElement>('session-search').value.trim().toLocaleLowerCase()
-  const tree = { server, own: server === activeServer, wanted }
+  const wanted = $<HTMLInputElement>('session-search').value.trim().toLowerCase()
+  const tree = { server, own: server === activeServer, wanted, long: sessions.length > 60 }
   const threads = nativeSidebarMarkup(server.id, sessions, wanted)
   const groups = workspaceGroups(projects, sessions, threads !== nothing)
   if (!groups.length) return html`<p class="note tree-note">暂无项目</p>`
@@ -92,7 +98,7 @@ function agentHeading(agent: AgentKind, server: TreeServer) {
 }
 
 function folderView({ project, sessions }: WorkspaceFolder, kind: WorkspaceGroup['kind'], tree: Tree) {
-  const { server, own, wanted } = tree
+  const { server, own } = tree
   const agent = kind === 'history' ? 'codex' : kind
   return treeFolder({
     key: foldKey(`project:${kind}:${project.id}`, server.id),
@@ -105,44 +111,51 @@ function folderView({ project, sessions }: WorkspaceFolder, kind: WorkspaceGroup
       ${project.archived ? html`<small class="badge">已归档</small>` : nothing}
       ${treeButton('project-new', 'plus', '新建会话', () => server.create(project.id, agent))}
       ${own ? treeButton('project-menu', 'ellipsis', '项目菜单', () => projectMenu(project)) : nothing}`,
-    body: () => {
-      const rows = shownRows(sessions, wanted)
-      if (!rows.length) return html`<p class="note tree-note">暂无会话</p>`
-      return repeat(
-        rows,
-        session => session.id,
-        session => sessionRow(session, tree),
-      )
-    },
+    body: () => rowsView(sessions, tree),
   })
 }
 
-/** Filter and search take rows away, never folders. Starred rows come first. */
-function shownRows(sessions: SessionState[], wanted: string): SessionState[] {
-  const shown = sessions.filter(
+/**
+ * Starred rows come first. Filter and search hide rows, never folders; a hidden row stays in the page, because
+ * making hundreds anew would be felt at every letter.
+ */
+function rowsView(sessions: SessionState[], tree: Tree) {
+  const rows = [...sessions].sort(
+    (one, other) => Number(favorites.has(other.id)) - Number(favorites.has(one.id)),
+  )
+  const shown = rows.filter(
     session =>
       matchesSession(session, store.sessionFilter, favorites) &&
-      `${session.title} ${session.project_name ?? ''}`.toLocaleLowerCase().includes(wanted),
+      `${session.title} ${session.project_name ?? ''}`.toLowerCase().includes(tree.wanted),
   )
-  return shown.sort((one, other) => Number(favorites.has(other.id)) - Number(favorites.has(one.id)))
+  const isShown = new Set(shown)
+  const entryView = (session: SessionState) =>
+    html`<div class="session-entry ${session === shown.at(-1) ? 'last' : ''}"
+      ?hidden=${!isShown.has(session)}>${sessionRow(session, tree)}</div>`
+  return html`<div class="project-rows" style=${tree.long ? `height: ${shown.length * rowHeight}px` : nothing}
+      ?data-long-tree=${tree.long}>${repeat(rows, session => session.id, entryView)}</div>
+    <p class="note tree-note" ?hidden=${shown.length > 0}>暂无会话</p>`
 }
 
 function sessionRow(session: SessionState, { server, own }: Tree) {
   const { id, title, shared_until = 0 } = session
   const active = own && id === store.current?.id
-  const state = [own && agentName(session), sidebarSessionLabel(session)].filter(Boolean).join(' · ')
-  return html`<div class="session-entry">
-    <button class="session-row ${own ? (active ? 'active' : '') : 'remote-session'}" type="button" data-id=${id}
-      aria-current=${active ? 'true' : nothing} @click=${() => server.openSession(id)}
-      @pointerdown=${holdToRename('sessions', session, server)}>
-      <i class="dot ${sessionStatusClass(session)}"></i>
-      <span><b class="cut">${title}</b><small class="cut">${state}${
-        shared_until * 1_000 > Date.now() ? sharingBadge() : nothing
-      }</small></span>
-    </button>
-    ${isUnread(session, server.id) ? unreadDot() : nothing}
-    ${own ? [starButton(id), treeButton('session-menu', 'ellipsis', '会话菜单', () => sessionMenu(id))] : nothing}
-  </div>`
+  const unread = isUnread(session, server.id)
+  const shared = shared_until * 1_000 > Date.now()
+  return guard([session, active, unread, shared, favorites.has(id)], () => {
+    const state = [own && agentName(session), sidebarSessionLabel(session)].filter(Boolean).join(' · ')
+    const menu = treeButton('session-menu', 'ellipsis', '会话菜单', () => sessionMenu(id))
+    return html`<button class="session-row ${own ? (active ? 'active' : '') : 'remote-session'}" type="button"
+        data-id=${id} aria-current=${active ? 'true' : nothing} @click=${() => server.openSession(id)}
+        @pointerdown=${holdToRename('sessions', session, server)}>
+        <i class="dot ${sessionStatusClass(session)}"></i>
+        <span>
+          <b class="cut">${title}</b>
+          <small class="cut">${state}${shared ? sharingBadge() : nothing}</small>
+        </span>
+      </button>
+      ${unread ? unreadDot() : nothing}${own ? [starButton(id), menu] : nothing}`
+  })
 }
 
 const sharingBadge = () =>

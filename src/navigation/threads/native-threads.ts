@@ -72,7 +72,7 @@ export function nativeSidebarMarkup(server: string, sessions: SessionState[], wa
     ({ id, sessionId, title = '', cwd = '', nativeProject }) =>
       !sessionId &&
       !taken.has(id) &&
-      `${title} ${cwd} ${nativeProject?.name ?? ''}`.toLocaleLowerCase().includes(wanted),
+      `${title} ${cwd} ${nativeProject?.name ?? ''}`.toLowerCase().includes(wanted),
   )
   if (!threads.length && !result.loading && !result.error) return nothing
   return treeFolder({

@@ -1,10 +1,11 @@
 import { html, nothing } from 'lit-html'
 import { untitled } from '../conversation/composer/send'
+import { listOf } from '../shell/border'
 import { errorText, isAbort } from '../shell/errors'
 import { closeModal, openPage } from '../shell/frame/dialog'
-import { icon } from '../shell/frame/icons'
 import { toast } from '../shell/frame/notices'
 import { choice } from '../shell/frame/option-picker'
+import { commandButton } from '../shell/frame/parts'
 import { route } from '../shell/route'
 import { store } from '../shell/store'
 import { catchUpLists, refreshSessions, selectSession } from '../shell/sync/sessions'
@@ -46,7 +47,9 @@ export function newSession(
       <div class="facts"><b>${project.name}</b><span class="mono">${project.path}</span></div>
       <label class="field">会话名称<input id="new-title" maxlength="100" placeholder="新对话" autocomplete="off"></label>
       ${agent === 'claude' ? roleField() : nothing}
-      <div class="dialog-actions"><button id="create-session" class="command primary" type="submit">${icon('plus')}创建会话</button></div>
+      <div class="dialog-actions">
+        ${commandButton({ id: 'create-session', text: '创建会话', icon: 'plus', primary: true })}
+      </div>
     </form>`)
 
   const roleField = () =>
@@ -65,8 +68,8 @@ export function newSession(
   const loadRoles = async () => {
     const path = route`/projects/${project.id}/claude-agents`
     try {
-      const { agents = [] } = await page.reply(api<{ agents?: { name: string }[] }>(path))
-      roles = agents.map(({ name }) => name)
+      const { agents } = await page.reply(api<{ agents?: { name: string }[] }>(path))
+      roles = listOf(agents).map(({ name }) => name)
       if (role && !roles.includes(role)) {
         roles.push(role)
         roleError = '角色已不存在，请重新选择'

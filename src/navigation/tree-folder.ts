@@ -43,7 +43,8 @@ export function unreadCount(sessions: SessionState[], server = activeServerProfi
 
 export function unreadBadge(count: number) {
   if (!count) return nothing
-  return html`<i class="completion-unread" role="img" aria-label="${count} 个未读回复">${count > 99 ? '99+' : count}</i>`
+  const shown = count > 99 ? '99+' : count
+  return html`<i class="completion-unread" role="img" aria-label="${count} 个未读回复">${shown}</i>`
 }
 
 export const unreadDot = () => html`<i class="unread" role="img" aria-label="有未读回复"></i>`

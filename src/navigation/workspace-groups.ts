@@ -16,7 +16,8 @@ const agents = ['codex', 'claude'] as const
 
 /**
  * Sorts a server's projects under the agents that work in them: a project can stand under both. One that names
- * its agent always stands there, even without a session. Codex has a group also when only threads of its own are to be shown.
+ * its agent always stands there, even without a session. Codex has a group also when only threads of its own
+ * are to be shown.
  */
 export function workspaceGroups(
   projects: ProjectRecord[],

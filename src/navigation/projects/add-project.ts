@@ -106,13 +106,13 @@ function projectForm(firstAgent: AgentKind, native: boolean, next: (project: Pro
 
   function draw(): void {
     const button = { id: 'create-project', text: creating ? '正在创建' : '添加项目', spinning: creating }
-    page.draw(html`<form id="add-project-form" @submit=${submit}>
-      <label class="field">项目名称<input id="project-name" maxlength="80" placeholder="我的项目" autocomplete="off"
-        @input=${typeName}></label>
+    page.draw(html`<form @submit=${submit}>
+      <label class="field">项目名称<input id="project-name" maxlength="80" placeholder="我的项目"
+        autocomplete="off" @input=${typeName}></label>
       <div class="field-with-button">
-        <label class="field">项目父目录<input id="project-path" class="mono" placeholder=${root || '/appdata/projects'}
-          autocomplete="off" autocapitalize="off" spellcheck="false" .value=${live(path)}
-          @input=${typePath} @change=${commitPath}></label>
+        <label class="field">项目父目录<input id="project-path" class="mono"
+          placeholder=${root || '/appdata/projects'} autocomplete="off" autocapitalize="off" spellcheck="false"
+          .value=${live(path)} @input=${typePath} @change=${commitPath}></label>
         ${iconButton({ id: 'browse-project-path', icon: 'folder-search', title: '浏览服务器目录', click: browse })}
         <p id="project-destination" class="field-note mono">${projectDestination(path, name)}</p>
       </div>

@@ -102,13 +102,14 @@ export function remoteProjectManager(agent: AgentKind, restored?: ManagerSnapsho
     const found = matches()
     const { loading, rows, cursor } = list
     const add = () => addAgentProject(agent, project => remoteProjectManager(project.agent ?? agent))
+    const refresh = { id: 'manager-refresh', icon: 'refresh-cw', title: '刷新远端项目' } as const
     const count = loading && !rows.length ? '正在同步远端项目…' : `${rows.length} 个项目`
     page.draw(html`
       <div class="toolbar">
         <span class="note cut">
           ${serverName(activeServerProfile)} · ${agentName({ agent })} · <span id="manager-count">${count}</span>
         </span>
-        ${iconButton({ id: 'manager-refresh', icon: 'refresh-cw', title: '刷新远端项目', spinning: loading, click: reload })}
+        ${iconButton({ ...refresh, spinning: loading, click: reload })}
         ${iconButton({ id: 'manager-add-project', icon: 'folder-plus', title: '添加项目', click: add })}
       </div>
       <label class="search-box">${icon('search')}<input id="manager-search" class="search" type="search"

@@ -22,7 +22,10 @@ export function showSideChats(parent = sideChatParentId()): void {
 
 function sideChatsPage(parent: string): void {
   const page = openPage('side-chats', '侧边对话')
-  const reading = pageLoad(page.signal, readSideChats, draw)
+  let underWay: Promise<void> | undefined
+  // One read at a time: a tap on refresh waits for the one that has begun by itself.
+  const read = () => (underWay ??= readSideChats().finally(() => (underWay = undefined)))
+  const reading = pageLoad(page.signal, read, draw)
 
   async function readSideChats(): Promise<void> {
     const path = route`/sessions/${parent}/side-chats`
@@ -72,7 +75,7 @@ function sideChatsPage(parent: string): void {
   }
 
   draw()
-  repeatLoad(page.signal, () => reading.loading || reading.refresh(), { every: 5_000 })
+  repeatLoad(page.signal, reading.refresh, { every: 5_000 })
 }
 
 /** How long the host keeps a side chat that has nothing to do. */

@@ -16,9 +16,9 @@ export function readThreads(
   { search, archived, projectId, cwd, scopeId }: ThreadFilter & { search: string; archived: boolean },
   cursor?: string,
 ): Promise<CursorPage<NativeThread>> {
-  return api(
-    route`/native-${agent}/threads?search=${search}&archived=${archived}&project_id=${projectId}&cwd=${cwd}&scope_id=${scopeId}&cursor=${cursor}`,
-  )
+  const path = route`/native-${agent}/threads?search=${search}&archived=${archived}`
+  const narrowing = route`?project_id=${projectId}&cwd=${cwd}&scope_id=${scopeId}&cursor=${cursor}`
+  return api(path + narrowing.replace('?', '&'))
 }
 
 export interface ThreadMessage {

@@ -41,7 +41,8 @@ export function previewThread(thread: NativeThread, agent: AgentKind, back: () =
   function messageView({ id, fromUser, text, truncated }: ThreadMessage) {
     return html`<article class="message ${fromUser ? 'user' : 'assistant'}" data-id=${id}>
       <div class="label">${fromUser ? '你' : html`${icon(`agent-${agent}`)}${agentName({ agent })}`}</div>
-      ${text ? html`<div class="bubble" ${asMarkdown(text)}></div>` : html`<div class="bubble">${icon('image')}</div>`}
+      <div class="bubble" ?hidden=${!text} ${asMarkdown(text)}></div>
+      ${text ? nothing : icon('image')}
       ${truncated ? html`<p class="note">内容已截断</p>` : nothing}
     </article>`
   }

@@ -10,6 +10,7 @@ import { hooks } from '../shell/hooks'
 import { activeServerProfile } from '../shell/host'
 import { agentName, store } from '../shell/store'
 import { isUnread, renderNavigationBadges } from '../shell/sync/read-marks'
+import { dotted } from '../shell/text'
 import type { AgentKind, ProjectRecord, SessionState } from '../shell/types'
 import { favorites, starButton } from './favorites'
 import { newSession } from './new-session'
@@ -143,7 +144,7 @@ function sessionRow(session: SessionState, { server, own }: Tree) {
   const unread = isUnread(session, server.id)
   const shared = shared_until * 1_000 > Date.now()
   return guard([session, active, unread, shared, favorites.has(id)], () => {
-    const state = [own && agentName(session), sidebarSessionLabel(session)].filter(Boolean).join(' · ')
+    const state = dotted(own && agentName(session), sidebarSessionLabel(session))
     const menu = treeButton('session-menu', 'ellipsis', '会话菜单', () => sessionMenu(id))
     return html`<button class="session-row ${own ? (active ? 'active' : '') : 'remote-session'}" type="button"
         data-id=${id} aria-current=${active ? 'true' : nothing} @click=${() => server.openSession(id)}

@@ -5,6 +5,7 @@ import { listOf } from '../../shell/border'
 import { errorText } from '../../shell/errors'
 import { closeModal, openPage } from '../../shell/frame/dialog'
 import { $ } from '../../shell/frame/elements'
+import { typed } from '../../shell/frame/fields'
 import { toast } from '../../shell/frame/notices'
 import { choice } from '../../shell/frame/option-picker'
 import { commandButton, iconButton } from '../../shell/frame/parts'
@@ -68,8 +69,6 @@ function projectForm(firstAgent: AgentKind, native: boolean, next: (project: Pro
   let agent = firstAgent
   let hostAgents: HostAgent[] = []
   let creating = false
-
-  const typed = (event: Event) => (event.target as HTMLInputElement).value
 
   function typeName(event: Event): void {
     name = typed(event)

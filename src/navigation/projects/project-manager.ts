@@ -3,6 +3,7 @@ import './projects.css'
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { openPage } from '../../shell/frame/dialog'
+import { typed } from '../../shell/frame/fields'
 import { icon } from '../../shell/frame/icons'
 import { emptyState, iconButton, loadingSheets, loadMoreButton } from '../../shell/frame/parts'
 import { showSidebar } from '../../shell/frame/views'
@@ -48,7 +49,7 @@ export function remoteProjectManager(agent: AgentKind, restored?: ManagerSnapsho
   }
 
   function typeSearch(event: Event): void {
-    search = (event.target as HTMLInputElement).value
+    search = typed(event)
     shown = step
     draw()
   }

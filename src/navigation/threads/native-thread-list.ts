@@ -9,6 +9,7 @@ import { emptyState, iconButton, loadingSheets, loadMoreButton } from '../../she
 import { showSidebar } from '../../shell/frame/views'
 import { activeServerProfile } from '../../shell/host'
 import { agentName, store } from '../../shell/store'
+import { dotted } from '../../shell/text'
 import type { AgentKind, NativeThread } from '../../shell/types'
 import { cursorList, holdRow, listTrouble, onScrollToEnd } from '../cursor-list'
 import { pairing } from '../pairing'
@@ -76,7 +77,7 @@ export function nativeCodexSessions(agent: AgentKind = 'codex', scope?: NativeTh
         <span class="words">
           <b class="cut" title=${threadTitle(thread)}>${threadTitle(thread)}</b>
           <small class="cut mono" title=${cwd ?? nothing}>${cwd}</small>
-          <small>${[time, sessionId && '已接入'].filter(Boolean).join(' · ')}</small>
+          <small>${dotted(time, sessionId && '已接入')}</small>
         </span>
         ${icon('chevron-right')}
       </button>`

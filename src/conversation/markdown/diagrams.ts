@@ -10,8 +10,8 @@ const longestSource = 16_000
 /** Shrunk further, its text could not be read: a wider drawing scrolls sideways. */
 const smallestScale = 0.7
 
-/** Finished drawings by theme and source, the oldest first, with the id that all their ids begin with. */
 const renderer = lateModule(() => import('mermaid'), { onDemand: true })
+/** Finished drawings by theme and source, the oldest first, with the id that all their ids begin with. */
 const drawings = new Map<string, { svg: string; id: string }>()
 /** What is drawn, or being drawn, for each block. */
 const keys = new WeakMap<Element, string>()

@@ -20,6 +20,25 @@ test('each kind of link finds its way; without a native part a local service is 
   assert.equal(app.text('.file-selection'), '临时访问 · 只读')
 })
 
+test('a guest reads a linked file through the share, and only where the share allows it', async () => {
+  const href = 'src/cart/total.ts?raw'
+  const { host, app } = await openLinks([href])
+  const capabilities = { file_resources: false }
+  const request = async (path: string, body: unknown, method: string) =>
+    (await host.handle({ method, path, body })).body
+  Object.assign(app.window, { VantleShare: { sessionId: 's1', capabilities, request } })
+  await app.tap(href)
+  await app.sees('此共享未开放查看链接文件', '#toast')
+
+  capabilities.file_resources = true
+  await app.tap(href)
+  await app.sees('金额以分计', '#reader-content')
+  assert.deepEqual(
+    host.requests.filter(({ call }) => call.includes('file')).map(({ call, body }) => [call, body]),
+    [['POST /sessions/s1/linked-file', { href, preview: false }]],
+  )
+})
+
 async function withForwards(link: string) {
   const host = hostWithLinks([link])
   const rule = { id: 'r1', state: 'connecting', boundPort: 41_000 }

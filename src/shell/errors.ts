@@ -24,3 +24,8 @@ export function errorText(error: unknown): string {
 export function isAbort(error: unknown): boolean {
   return error instanceof Error && error.name === 'AbortError'
 }
+
+/** The user has dismissed a chooser of the native part: that needs no notice. */
+export function isCancelled(error: unknown): boolean {
+  return errorText(error).includes('cancelled')
+}

@@ -1,5 +1,5 @@
 import type { UploadKind, UploadResult } from '../../shell/bridge'
-import { errorText } from '../../shell/errors'
+import { errorText, isCancelled } from '../../shell/errors'
 import { lateModule } from '../../shell/frame/late'
 import { toast } from '../../shell/frame/notices'
 import { closeAttachMenu } from '../../shell/frame/views'
@@ -104,10 +104,6 @@ async function nativePick(sid: string, kind: UploadKind, room: number): Promise<
       ? nativeCall('pick', sid, kind)
       : nativeCall('upload', sid))
   return 'items' in result ? result : { items: [result], errors: [] }
-}
-
-function isCancelled(error: unknown): boolean {
-  return errorText(error).includes('cancelled')
 }
 
 /** The picked files wait in the native part until the user has said where they go. */

@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html'
-import { errorText } from '../../shell/errors'
+import { errorText, isCancelled } from '../../shell/errors'
 import { openPage, type Page } from '../../shell/frame/dialog'
 import { icon } from '../../shell/frame/icons'
 import { toast } from '../../shell/frame/notices'
@@ -40,7 +40,7 @@ export async function openFile(browser: FileBrowser, entry: FileEntry, toListing
   }
 
   // The gallery's frame stands from the start: the dialog keeps its size from one picture to the next.
-  const gallery = imageName(entry.name) ? showGallery(page, browser, entry, { open, back }) : undefined
+  let gallery = imageName(entry.name) ? showGallery(page, browser, entry, { open, back }) : undefined
   if (!gallery) page.draw(html`<p class="file-loading note" role="status">加载中…</p>`)
 
   let file: DocumentPayload
@@ -52,14 +52,14 @@ export async function openFile(browser: FileBrowser, entry: FileEntry, toListing
     return
   }
 
+  reviseEntry(browser, entry.path, file)
   if (file.kind === 'directory') toListing(entry.path)
   else if (preview) await (file.format === 'pdf' ? openPdfReader(file) : openRichDocument(file, read))
   else if (file.kind === 'text') openText(browser, entry, file, back)
   else if (file.kind === 'image' && file.dataUrl?.startsWith('data:image/')) {
-    reviseEntry(browser, entry.path, file)
-    ;(gallery ?? showGallery(page, browser, entry, { open, back })).show(file.dataUrl)
+    gallery ??= showGallery(page, browser, entry, { open, back })
+    gallery.show(file.dataUrl)
   } else {
-    reviseEntry(browser, entry.path, file)
     gallery?.end()
     showWithoutPreview(page, browser, { ...entry, size: file.size ?? entry.size }, file.truncated, back)
   }
@@ -84,6 +84,7 @@ function showWithoutPreview(
   truncated: boolean | undefined,
   back: (() => void) | undefined,
 ): void {
+  const destination = desktopClient ? '选择文件夹下载文件' : `下载到 ${downloadFolder}`
   const pressed = new Set<'share' | 'download'>()
 
   async function share(project: string): Promise<void> {
@@ -108,7 +109,7 @@ function showWithoutPreview(
       await { share, download }[action](project)
     } catch (error) {
       pressed.delete(action)
-      draw(errorText(error))
+      draw(isCancelled(error) ? destination : errorText(error))
     }
   }
 
@@ -139,7 +140,7 @@ function showWithoutPreview(
       <div class="file-actions">${project ? transferButtons(project) : nothing}${backButton(back)}</div>`)
   }
 
-  draw(!project ? '' : desktopClient ? '选择文件夹下载文件' : `下载到 ${downloadFolder}`)
+  draw(project ? destination : '')
 }
 
 const backButton = (back: (() => void) | undefined) =>

@@ -1,5 +1,5 @@
 import { html } from 'lit-html'
-import { errorText } from '../../shell/errors'
+import { errorText, isCancelled } from '../../shell/errors'
 import { whileBusy } from '../../shell/frame/busy'
 import { toast } from '../../shell/frame/notices'
 import { commandButton, iconButton } from '../../shell/frame/parts'
@@ -37,7 +37,9 @@ export function selectionBar(browser: FileBrowser) {
     select(browser, new Set(files.map(({ path }) => path)))
   }
   const busy = (work: typeof share) => (event: Event) =>
-    whileBusy(event.currentTarget, () => work(browser, project)).catch(error => toast(errorText(error)))
+    whileBusy(event.currentTarget, () => work(browser, project)).catch(
+      error => isCancelled(error) || toast(errorText(error)),
+    )
   return html`<div class="file-selection toolbar">
     <b role="status">已选 ${selection.size} 项</b>
     ${iconButton({ icon: 'check-check', title: '选择已加载文件', click: selectLoaded })}

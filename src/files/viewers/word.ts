@@ -34,7 +34,7 @@ export async function showWordDocument(view: RichView, bytes: Uint8Array): Promi
   const frame = document.createElement('iframe')
   frame.title = view.name
   frame.setAttribute('sandbox', '')
-  frame.srcdoc = `<!doctype html><html lang="zh-CN"><meta charset="utf-8">
+  frame.srcdoc = `<!doctype html><meta charset="utf-8">
     <meta name="viewport" content="width=device-width, initial-scale=1">
     <meta http-equiv="Content-Security-Policy" content="${policy}">
     <style>${look}</style><body>${harmless(styles.innerHTML + body.innerHTML)}`

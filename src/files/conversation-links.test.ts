@@ -26,7 +26,7 @@ test('a guest reads a linked file through the share, and only where the share al
   const capabilities = { file_resources: false }
   const request = async (path: string, body: unknown, method: string) =>
     (await host.handle({ method, path, body })).body
-  Object.assign(app.window, { VantleShare: { sessionId: 's1', capabilities, request } })
+  Object.assign(app.window, { VantleShare: { sessionId: 's1', capabilities, request, cache: new Map() } })
   await app.tap(href)
   await app.sees('此共享未开放查看链接文件', '#toast')
 

@@ -9,10 +9,16 @@ export interface StepWorkerRequest {
 
 export type StepWorkerReply = { result: MeshDocument } | { error: string }
 
-/** Turns a CAD file into triangles, the same on the phone and on the host. `wasm` is where the importer's binary lies. */
-export async function importMeshes(bytes: Uint8Array, format: string, wasm: string): Promise<MeshDocument> {
+type Importer = Awaited<ReturnType<typeof occt>>
+
+/** `wasm` is where the importer's binary lies. Left to itself, it would write to standard output. */
+export function loadImporter(wasm: string): Promise<Importer> {
   const silent = () => {}
-  const importer = await occt({ locateFile: () => wasm, print: silent, printErr: silent })
+  return occt({ locateFile: () => wasm, print: silent, printErr: silent })
+}
+
+/** Turns a CAD file into triangles, the same on the phone and on the host. */
+export function importMeshes(importer: Importer, bytes: Uint8Array, format: string): MeshDocument {
   const reader = format === 'brep' ? 'ReadBrepFile' : /^ige?s$/.test(format) ? 'ReadIgesFile' : 'ReadStepFile'
   const { success, meshes } = importer[reader](bytes, {
     linearUnit: 'millimeter',

@@ -1,6 +1,7 @@
 import { claudeProjectOf } from '../connector/config/claude-calls'
 import type { SessionSeed } from '../connector/connector'
 import { type PracticeHost, startHost } from '../host'
+import type { PracticeNative } from '../native'
 import { type App, openApp } from '../open-app'
 
 // What the tests of the configuration pages begin with.
@@ -18,9 +19,14 @@ export function claudeHost(
 }
 
 /** Opens the settings of s1, and from there a linked page. */
-export async function openLinkedPage(host: PracticeHost, link: string): Promise<App> {
-  const app = await openApp(host, { session: 's1' })
+export async function openLinkedPage(
+  host: PracticeHost,
+  link: string,
+  native?: PracticeNative,
+): Promise<App> {
+  const app = await openApp(host, { session: 's1', native })
   await app.tap('#quick-model')
+  await app.sees('原生当前') // the catalogue moves the links
   await app.tap(link)
   return app
 }

@@ -2,7 +2,6 @@ import { assert, test } from 'vitest'
 import { changedFile, diffOf } from '../../../practice/connector/worlds/claude/reports'
 import { claudeHost, count, isDisabled, openLinkedPage, sent } from '../../../practice/harness/config-pages'
 import { practiceNative } from '../../../practice/native'
-import { openApp } from '../../../practice/open-app'
 
 test('each tab of the diagnostics keeps its own report and its own failure, and long lists come in steps', async () => {
   const { host } = claudeHost()
@@ -71,9 +70,7 @@ test('an export is previewed without being made again, and copied and saved whol
   const text = `${'a'.repeat(65_535)}😀b`
   project.reports.earlierTranscript = text
   const native = practiceNative(host, { direct: { copy: () => {} } })
-  const app = await openApp(host, { session: 's1', native })
-  await app.tap('#quick-model')
-  await app.tap('导出会话')
+  const app = await openLinkedPage(host, '导出会话', native)
 
   await app.tap('预览导出')
   await app.sees('原生会话导出 · 仅预览前 64K 字符')

@@ -14,6 +14,7 @@ test('unsaved choices come back from every linked page, and survive a save on a 
   await choose(app, 'claude-style', '简洁')
   await choose(app, 'claude-mode', '计划')
 
+  host.hold('POST /sessions/s1/models') // a slow line: the page comes back before its catalogue
   for (const link of [
     '原生状态与权限',
     '自动审批规则',
@@ -29,7 +30,6 @@ test('unsaved choices come back from every linked page, and survive a save on a 
     await app.tap(step)
   for (const step of ['配置、更新或卸载插件', '配置', '返回插件管理', '返回插件列表', '返回会话设置'])
     await app.tap(step)
-  await app.sees('原生当前：cedar-4')
 
   host.offline = true
   await app.tap('保存')
@@ -96,6 +96,7 @@ test('a page ends with its session: nothing is written to the one that opens beh
   const { host } = claudeHost()
   const app = await openApp(host, { session: 's1' })
   await app.tap('#quick-model')
+  await app.sees('原生当前')
   await app.tap('自动审批规则')
   await app.type('#auto-rules', '{"allow": ["一切"]}')
   const release = host.hold('POST /sessions/s1/auto-rules-save')

@@ -54,8 +54,15 @@ const links: [IconName, string, (back: () => void) => void][] = [
   ['puzzle', '插件管理', showClaudePlugins],
 ]
 
-/** The settings of the open Claude Code session. A draft counts only for the session that it was made in. */
-export function claudeSessionSettings(draft?: { id: string; form: ClaudeForm }): void {
+/**
+ * The settings of the open Claude Code session. A draft counts only for the session that it was made in.
+ * On the way back from a linked page the `known` catalogue serves until it is read again: nothing jumps, and
+ * a save in that time leaves out none of the draft.
+ */
+export function claudeSessionSettings(
+  draft?: { id: string; form: ClaudeForm },
+  known?: ClaudeModelCatalog,
+): void {
   const session = store.current
   if (!session) return
   const sid = session.id
@@ -69,7 +76,9 @@ export function claudeSessionSettings(draft?: { id: string; form: ClaudeForm }):
   /** The styles are read again, or the form is saved: one waits for the other. */
   let working: 'styles' | 'save' | undefined
 
-  const catalog = pageLoad(page.signal, readCatalog, draw)
+  const read = () => page.reply(askSession<ClaudeModelCatalog>(sid, 'models', { provider_catalog: true }))
+  const catalog = pageLoad(page.signal, () => read().then(fitForm), draw)
+  if (known) catalog.set(fitForm(known))
   void catalog.reload()
   showPendingSettingsNotice(page.part('pending-settings'), page, {
     sid,
@@ -77,8 +86,7 @@ export function claudeSessionSettings(draft?: { id: string; form: ClaudeForm }):
     onCancelled: () => claudeSessionSettings(),
   })
 
-  async function readCatalog(): Promise<ClaudeModelCatalog> {
-    const reply = await page.reply(askSession<ClaudeModelCatalog>(sid, 'models', { provider_catalog: true }))
+  function fitForm(reply: ClaudeModelCatalog): ClaudeModelCatalog {
     const listed = modelOptions(reply).some(({ value }) => value === modelId(form.model))
     const typing = document.activeElement?.id === 'claude-model-name'
     listedModel = listed && !typing ? modelId(form.model) : ''
@@ -146,8 +154,11 @@ export function claudeSessionSettings(draft?: { id: string; form: ClaudeForm }):
     toast(settingsSubmissionNotice(result))
   }
 
+  function back(): void {
+    claudeSessionSettings({ id: sid, form }, catalog.value && { ...catalog.value, outputStyles: styles })
+  }
+
   function draw(): void {
-    const back = () => claudeSessionSettings({ id: sid, form })
     page.draw(html`
       <div id="pending-settings"></div>
       <section class="sheet settings-fields">${modelFields()}</section>

@@ -15,10 +15,12 @@ export function withoutNulls<T>(reply: T, own: readonly string[] = []): T {
     if (value === null) return undefined
     if (Array.isArray(value)) return value.filter(row => row !== null).map(shape)
     const toolCall = 'type' in value && value.type === 'mcpToolCall'
-    const isOwn = (name: string) => kept.has(name) || (toolCall && name === 'result')
-    return Object.fromEntries(
-      Object.entries(value).map(([name, field]) => [name, isOwn(name) ? (field ?? undefined) : shape(field)]),
-    )
+    const record: Record<string, unknown> = { ...value }
+    for (const name in record) {
+      const isOwn = kept.has(name) || (toolCall && name === 'result')
+      record[name] = isOwn ? (record[name] ?? undefined) : shape(record[name])
+    }
+    return record
   }
   return shape(reply) as T
 }

@@ -41,29 +41,35 @@ test('a plugin is switched after a question, and a reload that costs the cache n
   assert.lengthOf(sent(host, 'commands'), 2)
 })
 
-test('a command runs only with its consent, which a cancel or a failure spends', async () => {
+test('a command runs only with its consent, which is no double tap, and is spent by a failure', async () => {
   const { host, project } = claudeHost()
   const offer = project.plugins.offers.find(({ name }) => name === 'native-parser')!
   offer.commands = ['fetch <b>x</b>', 'make install']
   project.plugins.offers = [offer]
   const app = await openLinkedPage(host, '插件管理')
+  /** Taps in one place follow each other faster here than a person reads: each says which of a series it is. */
+  const agree = async (detail = 1) => {
+    const button = await app.waitFor(() => app.find('[title="同意此命令并继续"]:enabled'))
+    button.dispatchEvent(new app.window.MouseEvent('click', { detail }))
+  }
   await app.tap('从已配置市场安装')
   await app.tap('选择安装')
   await choose(app, 'plugin-scope', '用户级')
 
   await app.tap('确认安装')
   await app.sees('fetch <b>x</b>', '.plugin-consent')
+  await agree(2)
   await app.tap('取消命令确认')
   await app.tap('确认安装')
   await app.sees('此操作需要')
   host.fail('POST /sessions/s1/plugin-install', 502, '下载失败')
-  await app.tap('同意此命令并继续')
+  await agree()
   await app.sees('下载失败')
   await app.tap('确认安装')
-  await app.tap('同意此命令并继续')
+  await agree()
   await app.sees('make install', '.plugin-consent')
   host.world.replyFlags.catalogConfirmed = false
-  await app.tap('同意此命令并继续')
+  await agree()
   await app.sees('安装已完成。请返回列表，重新加载到当前会话。原生列表尚未确认，请刷新核对。')
 
   const tokens = sent(host, 'plugin-install').map(({ confirmation }) => confirmation)

@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { addSession } from '../../../practice/connector/world'
 import { choose, claudeHost, dialogClosed, fieldValue, sent } from '../../../practice/harness/config-pages'
 import { openApp } from '../../../practice/open-app'
 
@@ -95,20 +96,23 @@ test('a change of prompt suggestions offers the reconnect that it needs', async 
 test('a page ends with its session: nothing is written to the one that opens behind it', async () => {
   const { host } = claudeHost()
   const app = await openApp(host, { session: 's1' })
+  // A notification names a session that is not listed yet: it opens when the lists have come.
+  addSession(host.world, { id: 'new' })
+  const releaseLists = host.hold('GET /sessions')
+  const opened = (app.window as unknown as { openSession(id: string): Promise<void> }).openSession('new')
   await app.tap('#quick-model')
   await app.sees('原生当前')
   await app.tap('自动审批规则')
   await app.type('#auto-rules', '{"allow": ["一切"]}')
-  const release = host.hold('POST /sessions/s1/auto-rules-save')
+  const releaseSave = host.hold('POST /sessions/s1/auto-rules-save')
   await app.tap('保存自动审批规则')
   await host.received('POST /sessions/s1/auto-rules-save')
 
-  void (app.window as unknown as { openSession(id: string): unknown }).openSession('s2') // a notification's tap
+  releaseLists()
   await dialogClosed(app)
-  release()
-  await app.tap('#quick-model')
-  await app.sees('原生当前')
+  releaseSave()
+  await opened
 
   assert.lengthOf(sent(host, 'auto-rules'), 1, 'the read that follows a save is not made')
-  assert.isEmpty(host.requests.filter(({ call }) => call.startsWith('POST /sessions/s2/auto-rules')))
+  assert.isEmpty(host.requests.filter(({ call }) => call.startsWith('POST /sessions/new/auto-rules')))
 })

@@ -60,7 +60,7 @@ export function showClaudeDiff(back: () => void): void {
       name: 'diff-file',
       summary: html`
         <span class="words">
-          <b class="mono" title=${path}>${path}</b>
+          <b class="mono" title=${path}>${breakable(path)}</b>
           <small>${dotted(changes.get(file.status) ?? '修改', file.untracked && '未跟踪')}</small>
         </span>
         ${counts(file.added, file.removed)}`,
@@ -97,6 +97,11 @@ function baseline({ kind, baseBranch, baseRef }: NativeDiff['source'] = {}): str
 
 const digits = new Intl.NumberFormat()
 const amount = (value?: number) => (Number.isFinite(value) ? digits.format(value!) : '未知')
+
+/** A long path breaks after a folder, not inside the file's name. */
+function breakable(path = '') {
+  return path.split('/').map((name, depth) => (depth ? html`/<wbr>${name}` : name))
+}
 
 function counts(added?: number, removed?: number) {
   return html`<span class="diff-counts mono"><span class="ok">+${amount(added)}</span> <span

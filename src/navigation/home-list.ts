@@ -29,7 +29,8 @@ export function renderHome(): void {
   const sessions = paired ? store.sessions : [] // a former server's stay in memory
   const showCount = (id: string, filter: ListFilter) => {
     const count = sessions.filter(session => matchesSession(session, filter, favorites)).length
-    update($(id), { textContent: String(count), className: count ? '' : 'none' })
+    update($(id), { textContent: String(count) })
+    $(id).closest('p')!.classList.toggle('none', !count)
   }
   showCount('active-count', 'active')
   showCount('attention-count', 'attention')

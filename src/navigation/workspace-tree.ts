@@ -130,17 +130,18 @@ function rowsView(sessions: SessionState[], tree: Tree) {
       `${session.title} ${session.project_name ?? ''}`.toLowerCase().includes(tree.wanted),
   )
   const isShown = new Set(shown)
-  const entryView = (session: SessionState) =>
-    html`<div class="session-entry ${session === shown.at(-1) ? 'last' : ''}"
-      ?hidden=${!isShown.has(session)}>${sessionRow(session, tree)}</div>`
+  const entryView = (session: SessionState) => {
+    const active = tree.own && session.id === store.current?.id
+    return html`<div class="session-entry ${active ? 'current' : ''} ${session === shown.at(-1) ? 'last' : ''}"
+      ?hidden=${!isShown.has(session)}>${sessionRow(session, active, tree)}</div>`
+  }
   return html`<div class="project-rows" style=${tree.long ? `height: ${shown.length * rowHeight}px` : nothing}
       ?data-long-tree=${tree.long}>${repeat(rows, session => session.id, entryView)}</div>
     <p class="note tree-note" ?hidden=${shown.length > 0}>暂无会话</p>`
 }
 
-function sessionRow(session: SessionState, { server, own }: Tree) {
+function sessionRow(session: SessionState, active: boolean, { server, own }: Tree) {
   const { id, title, shared_until = 0 } = session
-  const active = own && id === store.current?.id
   const unread = isUnread(session, server.id)
   const shared = shared_until * 1_000 > Date.now()
   return guard([session, active, unread, shared, favorites.has(id)], () => {

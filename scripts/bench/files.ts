@@ -35,7 +35,7 @@ async function openListing(host: PracticeHost, title = '文件'): Promise<Page> 
 /** From the tap on a file to the first frame in which a selector matches and no status line is at work. */
 async function timeOpening(page: Page, name: string, selector: string): Promise<number> {
   return row(page, name).evaluate(async (row: HTMLElement, selector) => {
-    const atWork = () => document.querySelector('.reader-notice')?.textContent.trim().endsWith('…')
+    const atWork = () => document.querySelector('.reader-notice > p')?.textContent.endsWith('…')
     const start = performance.now()
     row.click()
     return (await whenPainted(() => Boolean(document.querySelector(selector)) && !atWork())) - start

@@ -125,6 +125,7 @@ async function bundle(file: string): Promise<string> {
 
 /** Runs in each new page before the app. */
 function preparePage(token: string, awaited: string[]): void {
+  if (window !== top) return // a document's frame has no storage
   sessionStorage.setItem('token', token)
   const whenPainted = (isThere: () => boolean) =>
     new Promise<number>(resolve => {

@@ -7,8 +7,8 @@ const pdfPackage = join(root, 'node_modules/pdfjs-dist')
 const pdfFolders = ['cmaps', 'standard_fonts', 'wasm', 'iccs']
 
 /**
- * What the viewers need beside their modules: the PDF library's data folders, in the build and on the dev server,
- * and the host's model converter.
+ * What the viewers need beside their modules: the PDF library's data folders, in the build and on the dev
+ * server, and the host's model converter.
  */
 export function viewerFiles(): Plugin {
   let out = ''

@@ -99,7 +99,9 @@ function showListing(browser: FileBrowser, folder?: string): void {
   function draw(): void {
     page.draw(html`${toolbarView(browser, enter)}
       <div class="file-place">${crumbsView(browser, enter)}${selectionBar(browser)}</div>
-      <div id="file-list" @contextmenu=${(event: Event) => event.preventDefault()}>${rowsView(browser, pick)}</div>
+      <div id="file-list" @contextmenu=${(event: Event) => event.preventDefault()}>
+        ${rowsView(browser, pick)}
+      </div>
       ${listEnd()}`)
   }
 
@@ -156,7 +158,9 @@ function rowsView(browser: FileBrowser, pick: (entry: FileEntry) => void) {
     const own = entries.slice(index * rowsInABlock, (index + 1) * rowsInABlock)
     const selected = own.map(({ path }) => selection?.has(path))
     const rows = () => own.map((entry, place) => rowView(browser, entry, selected[place], pick))
-    return html`<div class="file-block" style="--rows: ${own.length}">${guard([...own, ...selected], rows)}</div>`
+    return html`<div class="file-block" style="--rows: ${own.length}">
+      ${guard([...own, ...selected], rows)}
+    </div>`
   })
 }
 
@@ -175,7 +179,8 @@ function rowView(
     kind === 'directory'
       ? icon('chevron-right')
       : html`<span class="note">${kind === 'blocked' ? '不可访问' : fileSize(size)}</span>`
-  return html`<button class="row file-row" type="button" aria-pressed=${(isFile ? selected : undefined) ?? nothing}
+  return html`<button class="row file-row" type="button"
+    aria-pressed=${(isFile ? selected : undefined) ?? nothing}
     ?disabled=${kind === 'blocked' || (!isFile && selected !== undefined)}
     @pointerdown=${hold} @click=${() => pick(entry)}>
     ${icon(symbolOf(entry, selected))}<span class="cut" title=${name}>${name}</span>${end}

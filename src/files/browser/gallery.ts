@@ -23,7 +23,9 @@ export interface Gallery {
 /** The search for the next picture ends here. */
 const mostEntries = 10_000
 
-/** Draws the frame for one picture of a folder, with the steps to its neighbours. The picture may come later. */
+/**
+ * Draws the frame for one picture of a folder, with the steps to its neighbours. The picture may come later.
+ */
 export function showGallery(
   page: Page,
   browser: FileBrowser,
@@ -67,12 +69,20 @@ export function showGallery(
     if (ended) return
     const count = pictures().length
     const last = place === count - 1 && !canReadOn()
-    page.draw(html`<div class="gallery-stage" @touchstart=${swipes.start} @touchend=${swipes.end}>${stage}</div>
+    page.draw(html`<div class="gallery-stage" @touchstart=${swipes.start} @touchend=${swipes.end}>
+        ${stage}
+      </div>
       <div class="gallery-steps">
         ${back ? commandButton({ text: '返回目录', click: back }) : nothing}
         ${iconButton({ icon: 'chevron-left', title: '上一张', disabled: place === 0, click: previous })}
         <span id="gallery-count" class="mono">${place + 1} / ${count}${browser.hasMore ? '+' : ''}</span>
-        ${iconButton({ icon: 'chevron-right', title: '下一张', disabled: last, spinning: searching, click: next })}
+        ${iconButton({
+          icon: 'chevron-right',
+          title: '下一张',
+          disabled: last,
+          spinning: searching,
+          click: next,
+        })}
       </div>`)
   }
 

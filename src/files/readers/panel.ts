@@ -25,7 +25,10 @@ export interface Panel {
 const open = new Map<PanelId, AbortController>()
 let covered: HTMLElement[] = []
 
-/** Opens a reader's screen. A PDF or a model lies over a text, whose link may have opened it; all else gives way. */
+/**
+ * Opens a reader's screen. A PDF or a model lies over a text, whose link may have opened it; all else gives
+ * way.
+ */
 export function openPanel(id: PanelId, { onClose }: ReaderOptions = {}): Panel {
   provide({ closeReaders })
   closeForGood()

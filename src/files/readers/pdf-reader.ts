@@ -98,13 +98,25 @@ function footerView(count = 0, page: number, zoom: number, go: (page: number, zo
   const typed = (event: Event) => go(Number.parseInt((event.target as HTMLInputElement).value, 10) || 1)
   const off = !count
   return html`<footer class="reader-foot">
-    ${iconButton({ id: 'pdf-prev', icon: 'chevron-left', title: '上一页', disabled: page <= 1, click: () => go(page - 1) })}
+    ${iconButton({
+      id: 'pdf-prev',
+      icon: 'chevron-left',
+      title: '上一页',
+      disabled: page <= 1,
+      click: () => go(page - 1),
+    })}
     <label class="pdf-place">
       <input id="pdf-page" type="number" inputmode="numeric" aria-label="页码" min="1" max=${count || 1}
         .value=${live(String(page))} ?disabled=${off} @change=${typed}>
       <span id="pdf-page-count">${off ? '' : `/ ${count}`}</span>
     </label>
-    ${iconButton({ id: 'pdf-next', icon: 'chevron-right', title: '下一页', disabled: page >= count, click: () => go(page + 1) })}
+    ${iconButton({
+      id: 'pdf-next',
+      icon: 'chevron-right',
+      title: '下一页',
+      disabled: page >= count,
+      click: () => go(page + 1),
+    })}
     ${iconButton({
       id: 'pdf-zoom-out',
       icon: 'zoom-out',
@@ -120,6 +132,12 @@ function footerView(count = 0, page: number, zoom: number, go: (page: number, zo
       disabled: off || zoom >= zooms.most,
       click: () => go(page, zoom + zooms.step),
     })}
-    ${iconButton({ id: 'pdf-fit', icon: 'move-horizontal', title: '适合宽度', disabled: off, click: () => go(page, 1) })}
+    ${iconButton({
+      id: 'pdf-fit',
+      icon: 'move-horizontal',
+      title: '适合宽度',
+      disabled: off,
+      click: () => go(page, 1),
+    })}
   </footer>`
 }

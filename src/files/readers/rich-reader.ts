@@ -106,8 +106,20 @@ async function show(view: RichView, { format = '', base64, model }: DocumentPayl
 
 function pagesView({ text, first, last, turn }: NonNullable<RichFrame['pages']>) {
   return html`<footer id="rich-pages" class="reader-foot">
-    ${iconButton({ id: 'rich-prev', icon: 'chevron-left', title: '上一页', disabled: first, click: () => turn(-1) })}
+    ${iconButton({
+      id: 'rich-prev',
+      icon: 'chevron-left',
+      title: '上一页',
+      disabled: first,
+      click: () => turn(-1),
+    })}
     <span id="rich-page-count">${text}</span>
-    ${iconButton({ id: 'rich-next', icon: 'chevron-right', title: '下一页', disabled: last, click: () => turn(1) })}
+    ${iconButton({
+      id: 'rich-next',
+      icon: 'chevron-right',
+      title: '下一页',
+      disabled: last,
+      click: () => turn(1),
+    })}
   </footer>`
 }

@@ -29,7 +29,10 @@ export function startEditingAt(editor: HTMLTextAreaElement, content: string, sha
   editor.scrollTop = share * editor.scrollHeight
 }
 
-/** Where the keyboard covers the page instead of shrinking it, the reader gives way, so that the caret is seen. */
+/**
+ * Where the keyboard covers the page instead of shrinking it, the reader gives way, so that the caret is
+ * seen.
+ */
 export function stayAboveKeyboard(reader: HTMLElement, signal: AbortSignal): void {
   const viewport = globalThis.visualViewport
   if (!viewport) return

@@ -7,7 +7,9 @@ const highlighter = lateModule(() => import('./highlighter'), { onDemand: true }
 /** The browser lays out only the blocks in view: a new font size then costs the same in a long file. */
 const linesInABlock = 20
 
-/** A text in numbered rows. It stands there plain until the highlighter has come, and stays so if it doesn't. */
+/**
+ * A text in numbered rows. It stands there plain until the highlighter has come, and stays so if it doesn't.
+ */
 export function sourceView(text: string, language: string, redraw: () => void) {
   const code = language ? highlighter.loaded : undefined
   return guard([text, language, code], () => {

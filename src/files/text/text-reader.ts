@@ -47,7 +47,8 @@ export function openTextDocument(data: DocumentPayload, options: TextOptions = {
     panel.draw(html`${readerHead('reader', file.name ?? '', back, buttonsView())}
       ${metaView(file, source.cut && !rendered && state === 'reading')}
       <textarea id="reader-editor" class="reader-area" aria-label="文件内容" style=${font}
-        wrap=${wrap ? 'soft' : 'off'} spellcheck="false" autocapitalize="off" autocomplete="off" autocorrect="off"
+        wrap=${wrap ? 'soft' : 'off'} spellcheck="false" autocapitalize="off" autocomplete="off"
+        autocorrect="off"
         ?hidden=${state === 'reading'} ?readonly=${state === 'saving'} @keydown=${saveByKey}></textarea>
       <div id="reader-content" class=${classMap({ 'reader-area': true, wrap, numbers: numbers && !rendered })}
         tabindex="0" style=${font} ?hidden=${state !== 'reading'} @click=${followLink}>${

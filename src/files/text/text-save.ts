@@ -22,7 +22,10 @@ export function isEditable({ editable, revision, truncated }: DocumentPayload): 
 /** A text as an editor holds it. */
 export const withLf = (text: string) => text.replace(/\r\n?/g, '\n')
 
-/** The edited text with the line ends of its file: CRLF only where that had no others. Throws if it is too long. */
+/**
+ * The edited text with the line ends of its file: CRLF only where that had no others. Throws if it is too
+ * long.
+ */
 export function textToSave(edited: string, original: string): string {
   const keepsCrlf = original.includes('\r\n') && !/(^|[^\r])\n/.test(original)
   const text = keepsCrlf ? edited.replace(/\r?\n/g, '\r\n') : edited

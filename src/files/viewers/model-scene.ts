@@ -22,7 +22,9 @@ import type { RichView } from './rich-view'
 const extent = 4
 const fitMargin = 1.12
 
-/** Puts the parts of a model into a lit scene that the user can turn. It is drawn only when something changes. */
+/**
+ * Puts the parts of a model into a lit scene that the user can turn. It is drawn only when something changes.
+ */
 export function mountModel(view: RichView, parts: Object3D[]): void {
   view.signal.throwIfAborted()
   const model = new Group()

@@ -3,7 +3,10 @@ interface Size {
   height: number
 }
 
-/** How a page is drawn. `shown` is in CSS pixels, `canvas` in real ones, and `ratio` leads from one to the other. */
+/**
+ * How a page is drawn. `shown` is in CSS pixels, `canvas` in real ones, and `ratio` leads from one to the
+ * other.
+ */
 export interface PageScale {
   scale: number
   ratio: number

@@ -1,4 +1,6 @@
-/** What the rich reader lends a viewer. A viewer that can't show its document throws the words for the user. */
+/**
+ * What the rich reader lends a viewer. A viewer that can't show its document throws the words for the user.
+ */
 export interface RichView {
   readonly name: string
   /** Aborts when the document closes: the viewer gives back all that it holds. */

@@ -6,7 +6,8 @@ import {
   type SlideHandle,
 } from '../../presentation'
 
-// A slide needs its fonts twice: in the page, to be measured, and in its own picture, which sees none of the page's.
+// A slide needs its fonts twice: in the page, to be measured, and in its own picture, which sees none of the
+// page's.
 
 /** The families that slides name, which no phone has, and the packages that bring them. */
 const packages: Record<string, string> = {
@@ -76,7 +77,8 @@ async function loadFace(file: string, { family, weight, style }: Face): Promise<
   const response = await fetch(addresses[file]!, { signal: AbortSignal.timeout(8_000) })
   const bytes = new Uint8Array(await response.arrayBuffer())
   document.fonts.add(await new FontFace(family, bytes, { weight, style }).load())
-  const source = `data:font/woff2;base64,${btoa(Array.from(bytes, byte => String.fromCharCode(byte)).join(''))}`
+  const binary = Array.from(bytes, byte => String.fromCharCode(byte)).join('')
+  const source = `data:font/woff2;base64,${btoa(binary)}`
   rules.set(
     file,
     `@font-face{font-family:"${family}";font-weight:${weight};font-style:${style};src:url(${source})}`,

@@ -43,8 +43,8 @@ export async function showWordDocument(view: RichView, bytes: Uint8Array): Promi
 }
 
 /**
- * The renderer unpacks whatever an archive holds. It gets one that has been unpacked within limits and is merely
- * stored again, so that not even a false size lets more through.
+ * The renderer unpacks whatever an archive holds. It gets one that has been unpacked within limits and is
+ * merely stored again, so that not even a false size lets more through.
  */
 function withinLimits(bytes: Uint8Array): Uint8Array {
   try {

@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { beginSession } from '../../practice/harness/server-steps'
 import { startHost } from '../../practice/host'
 import { openApp } from '../../practice/open-app'
 
@@ -8,7 +9,7 @@ test('roles are a help and no condition, and a session that nobody waits for is 
   const app = await openApp(host)
   host.fail('GET /projects/p1/claude-agents', 500, '角色列表暂不可用')
 
-  await app.tap('新建会话')
+  await beginSession(app, 'Claude Code', 'data-import')
   await app.waitFor(() => app.text('#modal').includes('角色列表暂不可用'))
   await app.type('#new-title', ' 导入 ')
   const release = host.hold('POST /sessions')
@@ -16,7 +17,7 @@ test('roles are a help and no condition, and a session that nobody waits for is 
   await host.received('POST /sessions')
   await app.tap('#close-modal')
   release()
-  await app.tap('新建会话')
+  await beginSession(app, 'Claude Code', 'data-import')
   await app.tap('会话角色：原生默认角色')
   await app.tap('code-reviewer')
   await app.tap('#create-session')

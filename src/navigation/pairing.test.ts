@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { beginSession } from '../../practice/harness/server-steps'
 import { startHost } from '../../practice/host'
 import { openApp } from '../../practice/open-app'
 
@@ -14,7 +15,7 @@ test('a newcomer with the pairing code gets to an answer', async () => {
   await app.tap('#pair-submit')
   await app.waitFor(() => app.text('#recent-sessions').includes('旧会话'))
 
-  await app.tap('新建会话')
+  await beginSession(app, 'Codex', 'acme-web')
   await app.tap('#create-session')
   await app.waitFor(() => app.find('#input').checkVisibility(), 'the composer')
   await app.send('你好')

@@ -6,7 +6,7 @@ import type { AgentKind, SessionState } from '../shell/types'
 
 interface TreeFolder {
   /** The name under which the device remembers whether it is open. */
-  key: string
+  key?: string
   startsOpen?: boolean
   /** Its class, and that of its heading. */
   name: string
@@ -17,16 +17,27 @@ interface TreeFolder {
   body(): unknown
   /** Draws the list that it stands in, if that is not the sidebar. */
   redraw?(): void
+  /** Whether it is open, where somebody else than the device remembers that. */
+  fold?: { open: boolean; change(open: boolean): void }
+}
+
+let folds = 0
+
+/** Grows whenever a folder is opened or closed: a tree that skips its redraws must not skip that one. */
+export function foldChanges(): number {
+  return folds
 }
 
 /** A folder of a tree, which stays as the user has left it. */
 export function treeFolder(folder: TreeFolder) {
-  const { key, startsOpen = true, name, headingName, unread, heading, body, redraw } = folder
-  const open = readText(`tree:${key}`, startsOpen ? 'open' : 'closed') !== 'closed'
+  const { key, startsOpen = true, name, headingName, unread, heading, body, redraw, fold } = folder
+  const open = fold?.open ?? readText(`tree:${key}`, startsOpen ? 'open' : 'closed') !== 'closed'
   const toggle = (event: Event) => {
     event.preventDefault() // the template opens and closes it
     if ((event.target as Element).closest('button')) return
-    writePreference(`tree:${key}`, open ? 'closed' : 'open')
+    if (fold) fold.change(!open)
+    else writePreference(`tree:${key}`, open ? 'closed' : 'open')
+    folds++
     ;(redraw ?? hooks.renderSidebar)?.()
   }
   return html`<details class=${name} ?open=${open}>

@@ -1,16 +1,65 @@
+import { $ } from '../shell/frame/elements'
+import { lateDoor, lateModule } from '../shell/frame/late'
 import { provide } from '../shell/hooks'
-import { activeServerProfile } from '../shell/host'
-import { refreshServerPreviews } from './probes'
+import { activeServerProfile, isAppForeground } from '../shell/host'
+import { serverSettings as oneServerPage } from '../shell/server-page'
+import { store } from '../shell/store'
+import { openNativeThread, resumeSidebarAction } from './cross-server'
+import { homeNewSession, openServerWorkspace } from './pages'
+import { probeInterval, refreshServerPreviews } from './probes'
 import { loadProfiles, serverProfile } from './profiles'
+import { refreshServerTaskBadges, serverTaskUnreadCount, serverTaskUnreadErrorCount } from './server-tasks'
+import { renderServerHierarchy, revealActiveServerProjects } from './server-tree'
+import { enterServerView, openLateScreen, renderServerView, serverWorkspaceId } from './server-view'
 import { activateServer } from './switching'
+
+const serverList = lateModule(() => import('./list/server-list'))
 
 /** The user's servers: their state, the way from one to another, and the care of their hosts. */
 export function initServers(): void {
   if (globalThis.VantleShare) return
   provide({
+    serverSettings,
+    resumeServerPage,
     activateServer,
     refreshServerPreviews,
+    renderServerHierarchy,
+    revealActiveServerProjects,
+    resumeSidebarAction,
+    homeNewSession,
+    openNativeThread,
+    serverTaskUnreadCount,
+    serverTaskUnreadErrorCount,
+    showBackgroundTasks: lateDoor(() => import('./tasks-page'), 'showBackgroundTasks'),
+    showPortForwards: lateDoor(() => import('./access/port-forwards'), 'showPortForwards'),
+    openConnectorSetup: id => openServerWorkspace(id, 'connection'),
     nativeWindowsHost: () => serverProfile(activeServerProfile)?.remoteSystem === 'windows',
+    remoteUnreadSessionSources: () => [...store.serverSnapshots].map(([id, { sessions }]) => [id, sessions]),
   })
-  void loadProfiles().catch(() => {})
+  $('projects').remove() // the tree puts it into its server's group
+  renderServerHierarchy()
+
+  // Without the list the sidebar shows the one server, and the server page asks again.
+  loadProfiles().then(lookAround, () => {})
+  setInterval(lookAround, probeInterval)
+  for (const event of ['visibilitychange', 'appforegroundchange'])
+    document.addEventListener(event, lookAround)
+}
+
+function lookAround(): void {
+  if (!globalThis.Native || !isAppForeground()) return
+  refreshServerTaskBadges()
+  void refreshServerPreviews()
+}
+
+function serverSettings(): Promise<void> {
+  if (!globalThis.Native?.profiles) return oneServerPage()
+  return openLateScreen(serverList, ({ showServerList }) => showServerList())
+}
+
+function resumeServerPage(): void {
+  if (serverProfile(serverWorkspaceId() ?? '')) {
+    enterServerView()
+    renderServerView()
+  } else void serverSettings()
 }

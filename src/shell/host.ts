@@ -133,3 +133,9 @@ export function initHost(): void {
 export function isDark(): boolean {
   return getComputedStyle(document.documentElement).colorScheme === 'dark'
 }
+
+/** By the app's own setting or by the system's. */
+export function reducesMotion(): boolean {
+  const { reduceMotion } = document.documentElement.dataset
+  return reduceMotion === 'true' || matchMedia('(prefers-reduced-motion: reduce)').matches
+}

@@ -46,7 +46,7 @@ test('the dialog opens once, comes back from the folders, and gives the files up
   await app.tap('#attach')
   await app.tap('#add-file')
   await app.waitFor(() => app.text('#toast').includes('无法读取所选文件'))
-  assert.deepEqual(native.called('profiles'), [])
+  assert.lengthOf(native.called('profiles'), 1, 'only the start has asked for the servers')
 
   await Promise.all([receiveSharedFiles?.(), receiveSharedFiles?.()])
   await receiveSharedFiles?.()

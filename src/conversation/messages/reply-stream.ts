@@ -4,7 +4,7 @@ import type { ElementPart } from 'lit-html/directive.js'
 import { Directive, directive } from 'lit-html/directive.js'
 import { $ } from '../../shell/frame/elements'
 import { hooks, provide } from '../../shell/hooks'
-import { isAppForeground } from '../../shell/host'
+import { isAppForeground, reducesMotion } from '../../shell/host'
 import { store } from '../../shell/store'
 import { holdReadingPlace } from '../../shell/sync/reading-place'
 import type { TimelineItem } from '../../shell/types'
@@ -58,12 +58,9 @@ export function initReplyStream(): void {
 
 /** The view goes along with new text, and the text appears evenly. */
 function active(): boolean {
-  const root = document.documentElement
   if (!isFollowing() || store.chatTouchActive || store.chatSelectionActive || !isChatVisible()) return false
   if (hooks.chatFollowAllowed?.() === false) return false
-  if (root.dataset.reduceMotion === 'true' || matchMedia('(prefers-reduced-motion: reduce)').matches)
-    return false
-  return fromEnd() < followMargin
+  return !reducesMotion() && fromEnd() < followMargin
 }
 
 function isChatVisible(): boolean {

@@ -57,15 +57,13 @@ export function editServer(id = ''): void {
 
   function fields() {
     const system = { id: 'profile-system', value: form.remoteSystem, change: chooseSystem }
-    return html`<div class="field-pair">
-        ${choiceField({ label: '远程系统', options: systems, ...system })}
-        ${textField({ label: 'Agent 本机端口', range: portRange, ...text('agentPort', 'agent-port') })}
-      </div>
+    return html`${choiceField({ label: '远程系统', options: systems, ...system })}
       ${
         form.remoteSystem === 'wsl'
           ? textField({ label: 'WSL 发行版', maxLength: 80, ...text('wslDistribution', 'wsl') })
           : nothing
       }
+      ${textField({ label: 'Agent 本机端口', range: portRange, ...text('agentPort', 'agent-port') })}
       ${textField({ label: '名称', maxLength: 80, plain: true, ...text('name', 'name') })}
       ${textField({ label: 'SSH 主机', placeholder: 'IP / 域名', ...text('host', 'host') })}
       <div class="field-pair">

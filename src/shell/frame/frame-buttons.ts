@@ -30,8 +30,7 @@ export function initFrameButtons(): void {
   on('shade', () => showSidebar(false))
   on('project-files', () => hooks.openProjectFiles?.())
   on('nav-home', () => setView('home'))
-  on('nav-server', openServerPage)
-  on('home-server', openServerPage)
+  for (const id of ['nav-server', 'home-server']) on(id, () => (hooks.resumeServerPage ?? openServerPage)())
   on('home-menu', () => showSidebar(true))
   on('home-settings', () => hooks.appSettings?.())
   on('home-new', () => (hooks.homeNewSession ?? hooks.newSession)?.())
@@ -45,6 +44,10 @@ export function initFrameButtons(): void {
   on('tool-prompts', () => {
     showSidebar(false)
     hooks.promptLibrary?.()
+  })
+  on('tool-background-tasks', () => {
+    showSidebar(false)
+    hooks.showBackgroundTasks?.()
   })
   on('tool-diagnostics', requestDiagnostics)
   on('tool-about', () => hooks.showAbout?.())

@@ -1,0 +1,60 @@
+import { startHost } from '../host'
+import { type NativeOptions, practiceNative } from '../native'
+import { type App, type AppOptions, openApp } from '../open-app'
+
+/** Takes an entry of a choice list, by the id of its select and the beginning of the entry's words. */
+export async function choose(app: App, id: string, words: string): Promise<void> {
+  await app.tap(`#${id} + .select-trigger`)
+  const entries = () => [...app.document.querySelectorAll('.option-choice')]
+  await app.tap(await app.waitFor(() => entries().find(entry => entry.textContent.startsWith(words)), words))
+}
+
+/** From the home page of a single server to the dialog that names a new session. */
+export async function beginSession(app: App, agent: string, project: string): Promise<void> {
+  await app.tap('#home-new')
+  await choose(app, 'home-session-agent', agent)
+  await app.tap('#home-session-next')
+  await choose(app, 'home-session-project', project)
+  await app.tap('#home-project-next')
+}
+
+/** The app on a phone with these servers, in the server view, once all have been probed. */
+export async function openServers(options: NativeOptions = {}, appOptions: AppOptions = {}) {
+  const host = startHost({ sessions: [{ id: 's1' }] })
+  const native = practiceNative(host, options)
+  const app = await openApp(host, { native, ...appOptions })
+  await app.tap('#nav-server')
+  await probesHaveEnded(app)
+  return { host, native, app }
+}
+
+export async function probesHaveEnded(app: App): Promise<void> {
+  await app.waitFor(
+    () => app.find('.server-card') && app.find('#server-refresh:enabled'),
+    'the end of the probes',
+  )
+}
+
+export const cardOf = (id: string) => `.server-card[data-id="${id}"]`
+
+export async function chooseFromMenu(app: App, id: string, entry: string): Promise<void> {
+  await app.tap(`${cardOf(id)} .server-menu`)
+  await app.tap(entry)
+}
+
+/** From the list into a server's workspace, and to the end of the run that this begins. */
+export async function openWorkspace(app: App, id: string, ...taps: string[]): Promise<void> {
+  await app.tap(`${cardOf(id)} .server-card-main`)
+  await runHasEnded(app)
+  for (const target of taps) {
+    await app.tap(target)
+    await runHasEnded(app)
+  }
+}
+
+export async function runHasEnded(app: App): Promise<void> {
+  await app.waitFor(
+    () => app.find('#setup-back') && !app.document.querySelector('.setup-busy'),
+    'the end of the run',
+  )
+}

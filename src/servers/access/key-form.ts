@@ -1,0 +1,88 @@
+import { html, nothing } from 'lit-html'
+import type { SshKey, SshKeyReply } from '../../shell/bridge'
+import { textField } from '../../shell/frame/fields'
+import { commandButton } from '../../shell/frame/parts'
+import { openForm } from '../form-page'
+import { serverProfile } from '../profiles'
+import { importKey, keyAction } from './key-calls'
+
+const titles = {
+  'generate-install': '生成并安装连接密钥',
+  generate: '生成本地密钥',
+  import: '导入密钥文件',
+  install: '安装连接密钥',
+  rename: '重命名密钥',
+}
+
+export type KeyFormMode = keyof typeof titles
+
+/** The form of one operation on a key. `back` gets the keys as they are after it. */
+export function keyForm(
+  profileId: string,
+  mode: KeyFormMode,
+  key: SshKey | undefined,
+  back: (changed?: SshKeyReply) => unknown,
+): void {
+  const { name: server, username, host } = serverProfile(profileId) ?? {}
+  const form = { name: key?.name ?? `${server || 'SSH'} 连接`, passphrase: '', password: '' }
+  let id = key?.id ?? ''
+
+  const { page, draw, bind } = openForm({
+    view: 'ssh-key-form',
+    title: titles[mode],
+    errorId: 'key-error',
+    back,
+    fields,
+    buttons:
+      () => html`${commandButton({ id: 'key-back', text: '返回', icon: 'arrow-left', click: () => back() })}
+      ${commandButton({
+        id: 'key-submit',
+        primary: true,
+        ...(mode === 'import'
+          ? { text: '选择密钥文件', icon: 'folder-open' }
+          : { text: '确认', icon: 'check' }),
+      })}`,
+    submit: (event): unknown => page.change(event, carryOut, back),
+  })
+
+  async function carryOut(): Promise<SshKeyReply> {
+    const { name, passphrase, password } = form
+    Object.assign(form, { passphrase: '', password: '' })
+    draw()
+    if (mode === 'import') return importKey(name, passphrase)
+    if (mode !== 'generate-install') return keyAction(mode, { profileId, id, name, passphrase, password })
+
+    const { createdId = '' } = await keyAction('generate', { profileId, id, name, passphrase })
+    try {
+      return await keyAction('install', { profileId, id: createdId, name, passphrase: '', password })
+    } catch (error) {
+      // The key is there now: the next try installs it, and makes no other.
+      id = createdId
+      mode = 'install'
+      page.setTitle(titles[mode])
+      throw error
+    }
+  }
+
+  function fields(): unknown {
+    const generates = mode.startsWith('generate')
+    const name = { id: 'key-name', label: '密钥名称', required: true, maxLength: 80, plain: true }
+    const passphrase = { id: 'key-passphrase', label: '密钥口令', placeholder: '可选' }
+    const password = { id: 'key-password', label: '重新验证服务器密码', required: true }
+    return [
+      mode === 'install'
+        ? html`<div class="facts"><b>${form.name}</b></div>`
+        : textField({ ...name, ...bind(form, 'name') }),
+      generates || mode === 'import'
+        ? textField({ type: 'password', ...passphrase, ...bind(form, 'passphrase') })
+        : nothing,
+      generates ? html`<p class="field-note">RSA 3072 · 私钥加密保存在本机</p>` : nothing,
+      mode.endsWith('install')
+        ? html`${textField({ type: 'password', ...password, ...bind(form, 'password') })}
+          <p class="field-note">${username}@${host} · 验证密钥连接成功后切换认证</p>`
+        : nothing,
+    ]
+  }
+
+  draw()
+}

@@ -1,0 +1,97 @@
+import { html, nothing } from 'lit-html'
+import type { GithubStatus } from '../../../shell/bridge'
+import { tabs, textField } from '../../../shell/frame/fields'
+import { toast } from '../../../shell/frame/notices'
+import { commandButton, iconButton } from '../../../shell/frame/parts'
+import { openOutside } from '../../../shell/links'
+import { copyText, dotted } from '../../../shell/text'
+import { clockTime } from '../../host-values'
+import { draftFields, quietNote, refreshButton, section, submitted } from '../parts'
+import { runRemoteSetup } from '../remote-setup'
+import type { ServerWorkspace } from '../state'
+
+/** Where a person gives GitHub a new public key. */
+const newKeyPage = 'https://github.com/settings/ssh/new'
+
+const ports = { '22': '标准 · 22', '443': '备用 · 443' }
+
+type Form = NonNullable<ServerWorkspace['githubDraft']>
+
+/** Under which name the host's user commits, and the host's own key for GitHub. */
+export function githubView(state: ServerWorkspace) {
+  const { github, busy } = state
+  const refresh = refreshButton('刷新 GitHub 配置', busy, () => runRemoteSetup(state, 'github-status', {}))
+  if (!github) return html`${section('GitHub', quietNote(busy ? '正在读取配置…' : '尚未读取配置'), refresh)}`
+  const { name = '', email = '', port } = state.githubDraft ?? github
+  const form = { name, email, port: port === 443 ? 443 : 22 }
+  return html`${section('Git 身份', identityView(state, github, form), refresh)}
+    ${section('GitHub SSH', sshView(state, github, form), keyButton(state, github, form))}`
+}
+
+function identityView(state: ServerWorkspace, github: GithubStatus, form: Form) {
+  const { name, email } = form
+  const field = draftFields(state, 'githubDraft', form)
+  const limits = { required: true, maxLength: 320, disabled: state.busy }
+  const save = () =>
+    name === github.name && email === github.email
+      ? toast('配置未变更')
+      : runRemoteSetup(state, 'github-identity', { name, email })
+  return html`<form id="github-identity-form" class="workspace-form" @submit=${submitted(save)}>
+    <p class="note">${github.gitInstalled ? '当前服务器用户 · 全局配置' : '服务器未安装 Git'}</p>
+    ${textField({ id: 'github-name', label: '用户名', plain: true, ...limits, ...field('name') })}
+    ${textField({ id: 'github-email', label: '邮箱', type: 'email', ...limits, ...field('email') })}
+    ${commandButton({ text: '保存 Git 身份', icon: 'check', disabled: state.busy || !github.gitInstalled })}
+  </form>`
+}
+
+const hasOpenSsh = ({ sshInstalled, keygenInstalled }: GithubStatus) => sshInstalled && keygenInstalled
+
+function keyButton(state: ServerWorkspace, github: GithubStatus, { port }: Form) {
+  return iconButton({
+    id: 'github-keygen',
+    icon: 'key',
+    name: github.publicKey ? undefined : 'offer',
+    title: github.publicKey ? '读取已有专用密钥' : '生成 GitHub 专用密钥',
+    disabled: state.busy || !hasOpenSsh(github),
+    click: () => runRemoteSetup(state, 'github-keygen', { port }),
+  })
+}
+
+function sshView(state: ServerWorkspace, github: GithubStatus, form: Form) {
+  const { change: choosePort } = draftFields(state, 'githubDraft', form)('port')
+  const disabled = state.busy || !github.publicKey
+  function run(action: 'github-apply' | 'github-test') {
+    state.githubDraft = form // a test that has got through on the other port moves the switch there
+    return runRemoteSetup(state, action, { port: form.port })
+  }
+  return html`<div class="workspace-form">
+    <p class="note">${hasOpenSsh(github) ? 'Ed25519 · 无口令专用密钥，仅保存在服务器' : '缺少 OpenSSH（ssh / ssh-keygen）'}</p>
+    ${github.publicKey ? keyView(github) : html`<p>尚无专用密钥</p>`}
+    ${tabs(ports, form.port === 443 ? '443' : '22', port => choosePort(Number(port)), state.busy, 'GitHub SSH 端口')}
+    <p class="note">${github.configured ? `已应用 GitHub SSH 配置 · ${github.port} 端口` : '未应用 GitHub SSH 配置'}</p>
+    ${github.connection ? testView(github.connection) : nothing}
+    <div class="workspace-actions">
+      ${commandButton({ id: 'github-apply', text: '应用密钥', disabled, click: () => run('github-apply') })}
+      ${commandButton({ id: 'github-test', text: '检验连接', primary: true, disabled, click: () => run('github-test') })}
+    </div>
+  </div>`
+}
+
+function keyView({ publicKey, fingerprint, keyPath }: GithubStatus) {
+  return html`<label class="field">公钥
+      <textarea id="github-public-key" class="workspace-code" rows="3" readonly spellcheck="false"
+        .value=${publicKey}></textarea>
+    </label>
+    <div class="toolbar">
+      <p class="note mono">${fingerprint}<br>${keyPath}</p>
+      ${iconButton({ icon: 'copy', title: '复制 GitHub 公钥', click: () => copyText(publicKey) })}
+      ${iconButton({ icon: 'external-link', title: '打开 GitHub SSH 密钥设置', click: () => openOutside(newKeyPage) })}
+    </div>`
+}
+
+function testView({ ok, account, port, checkedAt }: NonNullable<GithubStatus['connection']>) {
+  const outcome = ok ? dotted('验证通过', account) : '验证未通过'
+  return html`<p id="github-connection" class=${ok ? 'note' : 'form-error'}>
+    ${outcome} · ${port} · ${clockTime(checkedAt * 1_000)}
+  </p>`
+}

@@ -1,0 +1,93 @@
+import { html, nothing } from 'lit-html'
+import type { HostSharingChange } from '../../../shell/bridge'
+import { errorText } from '../../../shell/errors'
+import { tabs, textField } from '../../../shell/frame/fields'
+import { toast } from '../../../shell/frame/notices'
+import { commandButton, errorLine } from '../../../shell/frame/parts'
+import { nativeCall } from '../../../shell/transport'
+import { factsView } from '../../host-values'
+import { renderServerView } from '../../server-view'
+import { draftFields, isShown, refreshButton, section, submitted } from '../parts'
+import type { ServerWorkspace } from '../state'
+
+const scopes = { local: '仅本机', public: '公网入口' }
+
+/** Whether the pages of shared sessions are reached on the host alone, or at a public address. */
+export function hostSharingView(state: ServerWorkspace) {
+  const { sharing, sharingBusy: busy, sharingError = '' } = state
+  const form = state.sharingDraft ?? { public_url: '', enabled: false }
+  const field = draftFields(state, 'sharingDraft', form)
+  const disabled = busy || !sharing
+  const choose = (scope: string) => field('enabled').change(scope === 'public')
+  const address = textField({
+    id: 'sharing-public-url',
+    label: '公网访问地址',
+    type: 'url',
+    maxLength: 2_048,
+    placeholder: 'https://agent.example.com',
+    disabled,
+    ...field('public_url'),
+  })
+  const service =
+    sharing &&
+    factsView([
+      ['本地服务', sharing.localUrl, 'wide'],
+      ['服务端口', sharing.servicePort],
+    ])
+  const content = html`<form class="workspace-form" novalidate @submit=${submitted(() => save(state, form))}>
+    ${tabs(scopes, form.enabled ? 'public' : 'local', choose, disabled, '共享访问范围')}
+    ${form.enabled ? address : nothing}
+    ${service ?? (busy ? html`<p class="note">正在读取共享配置…</p>` : nothing)}
+    <p class="field-note">
+      ${form.enabled ? '请填写已指向此主机连接服务的访问地址，可包含端口和路径前缀。' : '共享页面仅在会话所在主机本地访问。'}
+    </p>
+    ${errorLine(sharingError, 'sharing-error')}
+    ${commandButton({ text: '保存共享配置', icon: 'check', primary: true, disabled })}
+  </form>`
+  return section(
+    '共享访问',
+    content,
+    refreshButton('重新读取共享配置', busy, () => loadHostSharingConfig(state)),
+  )
+}
+
+function save(state: ServerWorkspace, form: NonNullable<ServerWorkspace['sharingDraft']>): void {
+  const address = form.enabled ? form.public_url.trim() : ''
+  const { publicUrl, configProtocol } = state.sharing ?? {}
+  if (form.enabled && !address) {
+    state.sharingError = '请输入公网访问地址'
+    renderServerView()
+  } else if (address === publicUrl) toast('配置未修改')
+  else {
+    const expected = configProtocol === 1 ? publicUrl : undefined
+    void loadHostSharingConfig(state, { public_url: address, expected_public_url: expected })
+  }
+}
+
+/** Reads the host's setting, after a change if one is given. It runs beside the workspace's other work. */
+export async function loadHostSharingConfig(
+  state: ServerWorkspace,
+  change?: HostSharingChange,
+): Promise<void> {
+  if (state.sharingBusy) return
+  Object.assign(state, { sharingBusy: true, sharingError: '' })
+  renderServerView()
+  try {
+    if (!globalThis.Native?.sharingConfig) throw new Error('请更新 App 后使用共享主机配置')
+    const reply = await nativeCall(
+      'sharingConfig',
+      state.id,
+      change ? 'PUT' : 'GET',
+      JSON.stringify(change ?? {}),
+    )
+    const { publicUrl = '' } = reply
+    state.sharing = { ...reply, publicUrl }
+    if (change || !state.sharingDraft)
+      state.sharingDraft = { public_url: publicUrl, enabled: publicUrl !== '' }
+    if (change && isShown(state, 'sharing')) toast('共享配置已生效')
+  } catch (error) {
+    state.sharingError = errorText(error)
+  }
+  state.sharingBusy = false
+  renderServerView()
+}

@@ -1,0 +1,64 @@
+import { html } from 'lit-html'
+import { choiceField, optionsOf, switchField, textField } from '../../../shell/frame/fields'
+import type { ChoiceOption } from '../../../shell/frame/option-picker'
+import { commandButton } from '../../../shell/frame/parts'
+import { draftFields, submitted } from '../parts'
+import { runRemoteSetup } from '../remote-setup'
+import type { ServerWorkspace } from '../state'
+
+const efforts = ['low', 'medium', 'high', 'xhigh', 'max', 'ultra'].map(value => ({ value, text: value }))
+const permissions = optionsOf({
+  'read-only': '只读',
+  'workspace-write': '项目可写',
+  'danger-full-access': 'Bypass · 完全访问',
+})
+const prefixes = optionsOf({ 'C-b': 'Ctrl+B', 'C-a': 'Ctrl+A' })
+const historyRange = { min: 1_000, max: 200_000, step: 1_000 }
+
+const among = (options: ChoiceOption[], wanted: string) =>
+  options.some(({ value }) => value === wanted) ? wanted : options[0]!.value
+
+/** The defaults with which Codex begins a session on the host. */
+export function codexView(state: ServerWorkspace) {
+  const { model = '', model_reasoning_effort, sandbox_mode } = state.environment?.codex ?? {}
+  const form = state.codexDraft ?? {
+    model,
+    model_reasoning_effort: among(efforts, model_reasoning_effort || 'medium'),
+    sandbox_mode: among(permissions, sandbox_mode || 'workspace-write'),
+  }
+  const field = draftFields(state, 'codexDraft', form)
+  const save = () =>
+    runRemoteSetup(state, 'configure-codex', {
+      model: form.model,
+      effort: form.model_reasoning_effort,
+      permission: form.sandbox_mode,
+    })
+  return html`<form class="workspace-form" @submit=${submitted(save)}>
+    ${textField({ id: 'codex-model', label: '默认模型', placeholder: '默认模型', maxLength: 160, ...field('model') })}
+    ${choiceField({ id: 'codex-effort', label: '推理强度', options: efforts, ...field('model_reasoning_effort') })}
+    ${choiceField({ id: 'codex-permission', label: '权限', options: permissions, ...field('sandbox_mode') })}
+    ${saveButton('保存 Codex 参数', state)}
+  </form>`
+}
+
+/** The host's present options are not read: the form begins with ours. */
+export function tmuxView(state: ServerWorkspace) {
+  const form = state.tmuxDraft ?? { history: '10000', mouse: true, status: true, prefix: 'C-b' }
+  const field = draftFields(state, 'tmuxDraft', form)
+  const save = () => runRemoteSetup(state, 'configure-tmux', { ...form, history: Number(form.history) })
+  return html`<form class="workspace-form" @submit=${submitted(save)}>
+    <div>
+      ${switchField({ id: 'tmux-mouse', label: '鼠标与触摸滚动', ...field('mouse') })}
+      ${switchField({ id: 'tmux-status', label: '状态栏', ...field('status') })}
+    </div>
+    <div class="field-pair">
+      ${textField({ id: 'tmux-history', label: '历史行数', range: historyRange, required: true, ...field('history') })}
+      ${choiceField({ id: 'tmux-prefix', label: '前缀', options: prefixes, ...field('prefix') })}
+    </div>
+    ${saveButton('保存 tmux 参数', state)}
+  </form>`
+}
+
+function saveButton(text: string, { busy }: ServerWorkspace) {
+  return commandButton({ text, icon: 'check', primary: true, disabled: busy })
+}

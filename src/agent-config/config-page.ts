@@ -1,6 +1,7 @@
 import './agent-config.css'
 import { html, nothing } from 'lit-html'
 import { isBusy } from '../conversation/messages/conversation-rows'
+import { listen } from '../runtime/news'
 import { errorText, isAbort } from '../shell/errors'
 import { managementPageViews, openPage, type Page } from '../shell/frame/dialog'
 import type { IconName } from '../shell/frame/icons'
@@ -45,6 +46,8 @@ interface Layout {
   content(): unknown
   /** What stands in for the page's list at the moment, such as an editor. The list keeps its scroll offset. */
   place?(): string
+  /** Text is being edited that a refresh would take away: its save comes back by itself when the turn ends. */
+  editing?(): boolean
 }
 
 /**
@@ -57,6 +60,7 @@ export function openConfigPage(view: string, title: string, layout: Layout): Con
   let loading = false
   let failedRead: { message: string; job: Job } | undefined
   let shownPlace = ''
+  let shownBusy = false
 
   async function run(job: Job, fail: (error: unknown) => void): Promise<void> {
     if (loading || page.signal.aborted) return
@@ -87,6 +91,7 @@ export function openConfigPage(view: string, title: string, layout: Layout): Con
       const place = layout.place?.() ?? ''
       if (place !== shownPlace) page.moveTo(place, { top: place !== '' })
       shownPlace = place
+      shownBusy = page.busy
       const retry = () => failedRead && page.load(failedRead.job)
       page.draw(html`
         ${toolbarView(page, layout.toolbar())}
@@ -108,6 +113,7 @@ export function openConfigPage(view: string, title: string, layout: Layout): Con
     write: async job => (page.busy ? page.redraw() : page.perform(job)),
     load: job => run(job, error => (failedRead = { message: errorText(error), job })),
   }
+  listen('header', page.signal, () => shownBusy && !page.busy && layout.editing?.() && page.redraw())
   return page
 }
 

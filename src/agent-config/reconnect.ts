@@ -1,9 +1,11 @@
-import { closeForGood } from '../shell/frame/dialog'
+import { html } from 'lit-html'
+import { closeForGood, openPage } from '../shell/frame/dialog'
 import { toast } from '../shell/frame/notices'
 import { commandButton, inlineConfirm } from '../shell/frame/parts'
-import type { ConfigPage } from './config-page'
+import { askSession, type ConfigPage } from './config-page'
+import { action } from './config-views'
 
-export const reconnectWarning = '重连会结束当前 CLI 进程，后台任务可能结束；聊天记录保留。'
+const reconnectWarning = '重连会结束当前 CLI 进程，后台任务可能结束；聊天记录保留。'
 
 /** The agent reads its configuration when it starts: a button restarts it, after a question. */
 export function reconnectBlock(page: ConfigPage, text: string, afterwards: string) {
@@ -30,4 +32,20 @@ export function reconnectBlock(page: ConfigPage, text: string, afterwards: strin
   }
 
   return { view, underWay: () => asking && page.loading }
+}
+
+/** The agent reads whether to suggest prompts only when it starts. */
+export function offerReconnect(sid: string): void {
+  const page = openPage('claude-reconnect', '输入建议设置已保存', { session: sid })
+  const done = () => {
+    closeForGood()
+    toast('正在重新连接')
+  }
+  const reconnect = (event: Event) => page.change(event, () => askSession(sid, 'restart'), done)
+  page.draw(html`
+    <p>重新连接会话后生效。${reconnectWarning}</p>
+    <div class="dialog-actions">
+      ${action('稍后重连', { icon: 'x', click: closeForGood })}
+      ${action('重新连接', { icon: 'plug', primary: true, click: reconnect })}
+    </div>`)
 }

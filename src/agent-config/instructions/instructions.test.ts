@@ -54,6 +54,23 @@ test('a hook is added, edited and deleted, and no failure takes what was typed',
   )
 })
 
+test('a turn that begins while a hook is written holds up its save, and only until it ends', async () => {
+  const { host, project } = claudeHost()
+  const app = await openLinkedPage(host, 'Hook 配置')
+  await app.tap('添加 Hook')
+  await app.type('#hook-json', '{"type": "command", "command": "audit"}')
+  host.change('s1', { status: 'running' })
+  await app.waitFor(() => !app.find('#stop').hidden, 'the turn')
+  await app.tap('保存 Hook')
+  await app.sees('任务和审批结束后可编辑 Hook。')
+  assert.isEmpty(sent(host, 'hook-edit'))
+
+  host.change('s1', { status: 'completed' })
+  await app.tap('保存 Hook')
+  await app.sees('已保存，原生目录已确认。')
+  assert.deepEqual(project.hooks.list[0]!.config, { type: 'command', command: 'audit' })
+})
+
 test('a policy locks the hooks and says so', async () => {
   const { host } = claudeHost('handbook')
   const app = await openLinkedPage(host, 'Hook 配置')

@@ -18,7 +18,7 @@ import { claudeAutoRules } from '../instructions/auto-rules'
 import { showClaudeHooks } from '../instructions/claude-hooks'
 import { showClaudeMemory } from '../instructions/claude-memory'
 import { showClaudePlugins } from '../plugins/plugins'
-import { reconnectWarning } from '../reconnect'
+import { offerReconnect } from '../reconnect'
 import { showClaudeDiagnostics } from '../reports/claude-diagnostics'
 import { showClaudeDiff } from '../reports/claude-diff'
 import { showClaudeExport } from '../reports/claude-export'
@@ -294,20 +294,4 @@ function formOf(state: SessionState): ClaudeForm {
 
 function withAllowedEffort(form: ClaudeForm, catalog?: ClaudeModelCatalog): ClaudeForm {
   return allowedEfforts(catalog, form.model).includes(form.effort) ? form : { ...form, effort: '' }
-}
-
-/** The agent reads whether to suggest prompts only when it starts. */
-function offerReconnect(sid: string): void {
-  const page = openPage('claude-reconnect', '输入建议设置已保存', { session: sid })
-  const done = () => {
-    closeForGood()
-    toast('正在重新连接')
-  }
-  const reconnect = (event: Event) => page.change(event, () => askSession(sid, 'restart'), done)
-  page.draw(html`
-    <p>重新连接会话后生效。${reconnectWarning}</p>
-    <div class="dialog-actions">
-      ${action('稍后重连', { icon: 'x', click: closeForGood })}
-      ${action('重新连接', { icon: 'plug', primary: true, click: reconnect })}
-    </div>`)
 }

@@ -1,8 +1,8 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { openPage } from '../shell/frame/dialog'
+import { choiceField } from '../shell/frame/fields'
 import { pageLoad } from '../shell/frame/loads'
-import { choice } from '../shell/frame/option-picker'
 import { searchField } from '../shell/frame/parts'
 import { changeForm, type Done } from './change-dialog'
 import type { GatewayCatalog, GatewayConfigStatus, GatewayImportList } from './gateway-host'
@@ -99,9 +99,7 @@ export function gatewayConfigConfirm(
     return html`<div class="field"><span>搜索聚合模型</span>
         ${searchField({ label: '搜索聚合模型', placeholder: '模型或供应商', input: search })}
       </div>
-      <div class="field"><span>默认模型</span>
-        ${choice({ id: 'gateway-default-model', label: '默认模型', value: model, options, change })}
-      </div>`
+      ${choiceField({ id: 'gateway-default-model', label: '默认模型', value: model, options, change })}`
   }
 
   function draw(): void {

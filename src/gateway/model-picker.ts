@@ -1,8 +1,8 @@
 import './gateway.css'
-import { html, render } from 'lit-html'
+import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { listOf } from '../shell/border'
-import { choice } from '../shell/frame/option-picker'
+import { choiceField, typed } from '../shell/frame/fields'
 import { store } from '../shell/store'
 import { addModel, type GatewayCatalog, sourceOf } from './gateway-host'
 import { manual, type NativeModel, nativeOptions, supplierOptions } from './model-options'
@@ -92,21 +92,18 @@ export function mountSupplierModelPicker(
   }
 
   function draw(): void {
+    const suppliers = { value: source, options: sources }
     const models = modelOptions()
     const noModel = Boolean(withoutSupplier) && !source
     const note = (id: string, text: string) =>
       html`<p id="${prefix}-${id}" class="field-note" ?hidden=${!text}>${text}</p>`
     render(
-      html`<div class="field"><span>供应商</span>
-          ${choice({ id: `${prefix}-source`, label: '供应商', value: source, options: sources, change: chooseSource })}
-        </div>
-        <div class="field" ?hidden=${noModel}><span>模型</span>
-          ${choice({ id: `${prefix}-model`, label: '模型', ...models, change: chooseModel })}
-        </div>
+      html`${choiceField({ id: `${prefix}-source`, label: '供应商', ...suppliers, change: chooseSource })}
+        ${noModel ? nothing : choiceField({ id: `${prefix}-model`, label: '模型', ...models, change: chooseModel })}
         <label id="${prefix}-manual-field" class="field" ?hidden=${noModel || models.value !== manual}>模型名称
           <input id="${prefix}-custom-model" class="mono" maxlength="160" placeholder="输入上游模型名称"
             autocapitalize="off" autocomplete="off" spellcheck="false" .value=${live(chosen().typed)}
-            @input=${(event: Event) => (chosen().typed = (event.target as HTMLInputElement).value)}>
+            @input=${(event: Event) => (chosen().typed = typed(event))}>
         </label>
         ${note('capability', capability(models.value))}
         ${note('model-source', source ? '' : providerNote(native))}`,

@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
 import { openPage } from '../shell/frame/dialog'
+import { choiceField } from '../shell/frame/fields'
 import { icon } from '../shell/frame/icons'
-import { choice } from '../shell/frame/option-picker'
 import { webAddress } from '../shell/links'
 import { changeForm, type Done } from './change-dialog'
 import type { GatewayCatalog, GatewaySupplier } from './gateway-host'
@@ -65,9 +65,13 @@ export function gatewaySupplierEditor(profile: string, row: GatewaySupplier | un
       <input id="supplier-name" name="name" maxlength="80" placeholder="例如 DeepSeek" required
         .value=${row?.name ?? ''} aria-invalid=${wrong === 'name'} autocomplete="off">
     </label>
-    <div class="field"><span>上游协议</span>
-      ${choice({ id: 'supplier-protocol', label: '上游协议', value: protocol, options: protocols, change: chooseProtocol })}
-    </div>
+    ${choiceField({
+      id: 'supplier-protocol',
+      label: '上游协议',
+      value: protocol,
+      options: protocols,
+      change: chooseProtocol,
+    })}
     <label class="field">接口基础地址${addressField('endpoint', '接口基础地址', 'https://api.example.com/v1')}</label>
     <label class="field">API 密钥
       <input id="supplier-key" name="key" class="mono" type="password" autocomplete="new-password"

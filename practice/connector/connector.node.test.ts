@@ -3,6 +3,7 @@ import { test } from 'vitest'
 import type { EventBatch, HistoryPage, QueueEntry, QueueReceipt, SessionState } from '../../src/shell/types'
 import { type PracticeHost, startHost } from '../host'
 import { scripts } from './agents/scripts'
+import { demoId } from './worlds/demonstration'
 
 async function ask<T>(host: PracticeHost, call: string, body?: unknown): Promise<T> {
   const [method = '', path = ''] = call.split(' ')
@@ -27,10 +28,10 @@ async function until(host: PracticeHost, sid: string, method: string): Promise<E
 test('the pages of a long conversation join without a gap', async () => {
   const host = startHost()
   const items: string[] = []
-  let page = await ask<HistoryPage>(host, 'GET /sessions/overhaul/history?before=0&limit=100')
+  let page = await ask<HistoryPage>(host, `GET /sessions/${demoId('overhaul')}/history?before=0&limit=100`)
   items.unshift(...page.items.map(item => item.id))
   while (page.hasMore) {
-    page = await ask(host, `GET /sessions/overhaul/history?before=${page.before}&limit=100`)
+    page = await ask(host, `GET /sessions/${demoId('overhaul')}/history?before=${page.before}&limit=100`)
     items.unshift(...page.items.map(item => item.id))
   }
   assert.deepEqual(
@@ -45,7 +46,7 @@ test('the demonstration shows sessions in every status and agents that wait for 
   const statuses = new Set(sessions.map(session => session.status))
   assert.equal(statuses.size, 11, [...statuses].join())
   const waiting = sessions.filter(session => session.request_count).map(session => session.id)
-  assert.deepEqual(waiting.sort(), ['login', 'nightly', 'release'])
+  assert.deepEqual(waiting.sort(), ['login', 'nightly', 'release'].map(demoId))
 })
 
 test('an agent answers in small pieces that make up the conversation', async () => {

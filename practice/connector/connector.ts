@@ -20,6 +20,7 @@ import { sessionAnswers } from './sessions'
 import { connectorVersion, systemAnswers } from './system'
 import { agentProjectAnswers } from './threads/agent-projects'
 import { type HostThread, threadAnswers } from './threads/threads'
+import { workViewAnswers } from './work-view'
 import { type Answers, pause, Refusal, type SessionQuirks, type World } from './world'
 import { demonstration } from './worlds/demonstration'
 import { smallWorld } from './worlds/small'
@@ -69,6 +70,7 @@ export interface ConnectorOptions {
   /** The history revision that all sessions begin with. */
   revision?: number
   convertModel?: World['convertModel']
+  cli?: World['cli']
 }
 
 export interface Connector {
@@ -89,6 +91,7 @@ const answers: Answers = {
   ...sessionAnswers,
   ...lifecycleAnswers,
   ...recoveryAnswers,
+  ...workViewAnswers,
   ...threadAnswers,
   ...agentProjectAnswers,
   ...eventAnswers,
@@ -111,7 +114,7 @@ const routes = Object.entries(answers).map(([call, answer]) => {
 export function createConnector(options: ConnectorOptions = {}): Connector {
   const { sessions, projects, speed = 1, revision = 0 } = options
   const now = options.now ?? Date.now
-  const id = options.id ?? (kind => `${kind}-${Math.random().toString(36).slice(2, 12)}`)
+  const id = options.id ?? randomId
   const world: World = {
     projects: projects ?? [],
     sessions: new Map(),
@@ -126,6 +129,7 @@ export function createConnector(options: ConnectorOptions = {}): Connector {
     publicUrl: '',
     disk: furnishedDisk(now),
     convertModel: options.convertModel,
+    cli: options.cli ?? 'tmux',
     version: options.version ?? connectorVersion,
     speed,
     now,
@@ -138,6 +142,13 @@ export function createConnector(options: ConnectorOptions = {}): Connector {
   for (const { path } of world.projects) furnishProject(world.disk, path)
   const caughtUp = pause(0) // agents that are already at work catch up with the present first
   return { world, handle: request => caughtUp.then(() => handle(world, request)) }
+}
+
+/** Only a session with 32 hex digits has a work view. */
+function randomId(kind: string): string {
+  if (kind === 'session')
+    return Array.from({ length: 32 }, () => Math.floor(16 * Math.random()).toString(16)).join('')
+  return `${kind}-${Math.random().toString(36).slice(2, 12)}`
 }
 
 async function handle(world: World, { method, path, body, signal }: HostRequest): Promise<HostReply> {

@@ -30,6 +30,8 @@ export interface World {
   threads: HostThread[]
   gateway: Gateway
   officePush: HostOfficePush
+  /** Where its agents run. "none": beside a real shell, which can't reach made-up agents. */
+  cli: 'tmux' | 'windows' | 'none'
   /** An older connector: it knows no takeover, no repair and no search for the agents' own threads. */
   outdated: boolean
   /** Claude Code's configuration, by project. It is made up when a session first asks for it. */

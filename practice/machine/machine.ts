@@ -7,7 +7,8 @@ import { diskFiles } from './disk-files'
 import { answerHttp } from './http'
 import { addressOf, madeUpFingerprint, type ServerSeed } from './seed'
 import { type MadeUpSetup, madeUpSetup } from './setup/setup'
-import { madeUpTerminal, type Terminal } from './shell'
+import type { MadeUpShell } from './terminal/shell'
+import { madeUpTerminal, type Terminal } from './terminal/terminal'
 
 /** A server that exists in memory alone. A test may change any of this, at any time. */
 export interface MadeUpMachine<Host extends Connector = Connector> {
@@ -22,7 +23,10 @@ export interface MadeUpMachine<Host extends Connector = Connector> {
   /** Public keys that may log in. */
   authorized: Set<string>
   setup: MadeUpSetup
+  /** It has tmux while `setup.records.tools` has. */
   terminal: Terminal
+  /** Every made-up shell that has been opened on it, oldest first. */
+  shells: MadeUpShell[]
   /** The same that its connector shows. */
   readonly disk: Disk
   files: Machine['files']
@@ -51,7 +55,14 @@ export function madeUpMachine<Host extends Connector>(
     startConnector: (options = { sessions: [] }) => (machine.connector = start(options)),
     authorized: new Set(),
     setup: madeUpSetup(seed, () => machine),
-    terminal: madeUpTerminal(seed),
+    terminal: madeUpTerminal({
+      host: seed.id,
+      disk: () => machine.disk,
+      world: () => machine.connector?.world,
+      hasTmux: () => seed.system !== 'windows' && Boolean(machine.setup.records.tools.tmux),
+      opened: shell => machine.shells.push(shell),
+    }),
+    shells: [],
     get disk() {
       return machine.connector?.world.disk ?? (bareDisk ??= furnishedDisk(Date.now))
     },

@@ -17,6 +17,7 @@ export const thisComputer: ServerSeed = {
   trusted: false,
   connector: {
     version: '1.3.0',
+    cli: 'none',
     projects: [{ id: 'notes', name: 'notes', path: '/home/deploy/notes' }],
     sessions: [
       {
@@ -75,6 +76,7 @@ export const windowsServer: ServerSeed = {
   },
   connector: {
     version: '1.2.6',
+    cli: 'windows',
     projects: [{ id: 'cashier', name: 'cashier', path: 'C:\\Users\\deploy\\cashier' }],
     sessions: [
       {

@@ -24,6 +24,10 @@ const projects: ProjectRecord[] = [
 /** Their last answer is news to whoever comes here for the first time. */
 const unread = new Set(['search-tests', 'reconcile'])
 
+/** The id of a session by its name here: 32 hex digits, as a real connector's, so that it has a work view. */
+export const demoId = (name: string) =>
+  name.replace(/./g, letter => letter.charCodeAt(0).toString(16)).padEnd(32, '0')
+
 const minute = 60
 const hour = 60 * minute
 const day = 24 * hour
@@ -95,7 +99,7 @@ export function demonstration(world: World): void {
     tmux_alive: false,
   })
   working('side-running', 'acme-web', '试迁一批旧会话', minute, ['试迁一批旧会话，大约需要十分钟。'])
-  update(sessionOf(world, 'side-running'), sideChat(day))
+  update(sessionOf(world, demoId('side-running')), sideChat(day))
   past(
     'desktop',
     'billing',
@@ -111,7 +115,7 @@ export function demonstration(world: World): void {
     manually_stopped: true,
     connection_alive: false,
   })
-  sessionOf(world, 'paused').quirks.modelPending = true
+  sessionOf(world, demoId('paused')).quirks.modelPending = true
   past(
     'history-orders',
     'data-import',
@@ -162,9 +166,9 @@ export function demonstration(world: World): void {
   past('editor', 'handbook', '试用新的编辑器', 120 * day, short('试用新的编辑器', '已写下优缺点。'), {
     status: 'archived',
   })
-  sessionOf(world, 'lockfile').quirks.refusesStop = '进程正在写入锁文件，请稍后再试'
+  sessionOf(world, demoId('lockfile')).quirks.refusesStop = '进程正在写入锁文件，请稍后再试'
   // Its model has left the gateway's catalogue.
-  update(Object.assign(sessionOf(world, 'search-tests'), { gateway: true }), {
+  update(Object.assign(sessionOf(world, demoId('search-tests')), { gateway: true }), {
     model: `${supplierId(99)}/polaris-2`,
   })
   agentThreads(world)
@@ -172,12 +176,12 @@ export function demonstration(world: World): void {
   /** The marks of a side chat that has so many seconds left. */
   function sideChat(left: number): Partial<SessionState> {
     const side_expires_at = Math.floor(world.now() / 1_000) + left
-    return { side_chat: true, side_ephemeral: true, parent_id: 'login', side_expires_at }
+    return { side_chat: true, side_ephemeral: true, parent_id: demoId('login'), side_expires_at }
   }
 
   function session(id: string, project_id: string, title: string): HostSession {
     const settings = usualSettings(projects.find(project => project.id === project_id)?.agent)
-    return addSession(world, { id, project_id, title, ...settings })
+    return addSession(world, { id: demoId(id), project_id, title, ...settings })
   }
 
   /** A session whose agent has nothing to do. */

@@ -1,0 +1,50 @@
+import type { Machine } from '../../../desktop/core/platform'
+import type { Disk } from '../../connector/disk/disk'
+import type { World } from '../../connector/world'
+import { agentPane } from './agent-pane'
+import { commandsOn } from './commands'
+import type { Pane } from './screen'
+import { type MadeUpShell, openShell } from './shell'
+import { madeUpTmux } from './tmux'
+
+export type Terminal = Pick<Machine, 'shell' | 'tmuxSessions' | 'stopTmux'>
+
+/** What the terminals need of their machine. All of it may change at any time. */
+interface Ground {
+  host: string
+  disk(): Disk
+  world(): World | undefined
+  hasTmux(): boolean
+  opened(shell: MadeUpShell): void
+}
+
+/** Shells that run nothing, a tmux that knows the commands which the app types, and the agents' screens. */
+export function madeUpTerminal({ host, disk, world, hasTmux, opened }: Ground): Terminal {
+  const newCommands = () => commandsOn(disk, host)
+  const tmux = madeUpTmux(newCommands)
+
+  function paneOf(target: string): Pane | string {
+    const connector = world()
+    const session = connector?.sessions.get(/^vantle-ui-(.+)/.exec(target)?.[1] ?? '')
+    if (connector && session) return agentPane(connector, session)
+    return tmux.find(target) ?? `can't find session: ${target}`
+  }
+
+  function attaches(line: string): Pane | string | undefined {
+    const target = /tmux attach-session -t '=?([^']+)'/.exec(line)?.[1]
+    if (!target) return undefined
+    if (!hasTmux()) return /printf '\\r\\n(.+)\\r\\n'/.exec(line)?.[1] ?? 'tmux: command not found'
+    return line.includes('tmux new-session') ? (tmux.find(target) ?? tmux.create(target)) : paneOf(target)
+  }
+
+  return {
+    async shell(options) {
+      const target = options.cli ? `vantle-ui-${options.cli.session_id}` : options.tmux
+      const shell = openShell(options, { commands: newCommands(), attaches, first: target && paneOf(target) })
+      opened(shell)
+      return shell
+    },
+    tmuxSessions: async () => (hasTmux() ? tmux.list() : null),
+    stopTmux: async target => tmux.stop(target),
+  }
+}

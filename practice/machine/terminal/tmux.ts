@@ -1,0 +1,70 @@
+import type { TmuxSession } from '../../../desktop/core/platform'
+import type { Commands } from './commands'
+import type { Pane } from './screen'
+
+interface MadeUpSession extends Omit<TmuxSession, 'attached'> {
+  pane: Pane
+  viewers: Set<Parameters<Pane['attach']>[0]>
+}
+
+export interface MadeUpTmux {
+  list(): TmuxSession[]
+  /** By its name, or by "$" and digits. */
+  find(target: string): Pane | undefined
+  create(name: string): Pane
+  stop(target: string): void
+}
+
+const buildLog = Array.from({ length: 300 }, (_, step) => `[${step + 1}/300] 编译 module-${step + 1}.ts`)
+
+/** Sessions that each hold a made-up shell, and outlive whoever is attached. */
+export function madeUpTmux(newCommands: () => Commands): MadeUpTmux {
+  const sessions = new Set<MadeUpSession>()
+  const named = (target: string) => [...sessions].find(({ id, name }) => id === target || name === target)
+  let created = 0
+
+  function create(name: string, windows = 1, lines: string[] = []): Pane {
+    const commands = newCommands()
+    const viewers: MadeUpSession['viewers'] = new Set()
+    const pane: Pane = {
+      title: name,
+      lines: () => lines,
+      prompt: commands.prompt,
+      async enter(line) {
+        if (line.trim() === 'exit') return stop(name)
+        lines =
+          line.trim() === 'clear' ? [] : [...lines, commands.prompt() + line, ...(await commands.run(line))]
+        for (const viewer of viewers) viewer.redraw()
+      },
+      attach(viewer) {
+        viewers.add(viewer)
+        return () => viewers.delete(viewer)
+      },
+    }
+    sessions.add({ id: `$${created++}`, name, windows, pane, viewers })
+    return pane
+  }
+
+  function stop(target: string): void {
+    const session = named(target)
+    if (!session) return
+    sessions.delete(session)
+    for (const viewer of session.viewers) viewer.end()
+  }
+
+  create('构建', 2, buildLog)
+  create('new')
+  create('a b')
+  return {
+    list: () =>
+      [...sessions].map(({ id, name, windows, viewers }) => ({
+        id,
+        name,
+        windows,
+        attached: viewers.size > 0,
+      })),
+    find: target => named(target)?.pane,
+    create,
+    stop,
+  }
+}

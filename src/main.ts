@@ -11,6 +11,7 @@ import { initServers } from './servers/index'
 import { initSettings } from './settings/index'
 import { initShell } from './shell/index'
 import { startPage } from './shell/startup'
+import { initTerminal } from './terminal/index'
 
 // Every room opens its doors, lowest first; then the page starts.
 initShell()
@@ -18,6 +19,7 @@ initConversation()
 initNavigation()
 initServers()
 initRuntime()
+initTerminal()
 initFiles()
 initGateway()
 initAgentConfig()

@@ -18,6 +18,8 @@ export interface Tool {
   disabled?: boolean
   pressed?: boolean
   expanded?: boolean
+  /** A key: pressing it leaves the focus where it is. */
+  keepsFocus?: boolean
   click(event: Event): unknown
 }
 
@@ -47,5 +49,6 @@ function toolView(tool: Tool) {
   return html`<button id=${id} class=${tool.name ?? nothing} type="button" title=${title}
     aria-label=${tool.spoken ?? label ?? title} aria-pressed=${tool.pressed ?? nothing}
     aria-expanded=${tool.expanded ?? nothing} ?disabled=${tool.disabled}
+    @pointerdown=${(event: Event) => tool.keepsFocus && event.preventDefault()}
     @click=${tool.click}>${tool.icon ? icon(tool.icon) : nothing}${label}${number}</button>`
 }

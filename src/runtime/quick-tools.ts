@@ -142,7 +142,7 @@ function tools(): (Tool | ToolGroup)[] {
       expanded: composerPanel === 'questions',
       click: () => toggleComposerPanel('questions'),
     },
-    ...(inTerminal ? [] : main),
+    ...(inTerminal ? workViewKeys() : main),
     workViewTool(inTerminal),
     ...(inTerminal ? [] : [tasksTool(), sideChatsTool()]),
     {
@@ -247,6 +247,29 @@ async function compact(): Promise<void> {
   } catch (error) {
     toast(errorText(error))
   }
+}
+
+/** What an agent's command line needs and a phone's keyboard lacks. */
+function workViewKeys(): Tool[] {
+  const keys: [id: string, title: string, bytes: string, face: Pick<Tool, 'icon' | 'label'>][] = [
+    ['escape', 'Esc', '\x1b', { label: 'Esc' }],
+    ['enter', '回车', '\r', { icon: 'corner-down-left' }],
+    ['slash', '斜杠', '/', { icon: 'slash' }],
+    ['hyphen', '连字符', '-', { label: '-' }],
+    ['up', '向上', '\x1b[A', { icon: 'arrow-up' }],
+    ['down', '向下', '\x1b[B', { icon: 'arrow-down' }],
+    ['left', '向左', '\x1b[D', { icon: 'arrow-left' }],
+    ['right', '向右', '\x1b[C', { icon: 'arrow-right' }],
+  ]
+  return keys.map(([id, title, bytes, face]) => ({
+    ...face,
+    id: `work-key-${id}`,
+    name: 'work-key',
+    title,
+    spoken: title,
+    keepsFocus: true,
+    click: () => hooks.sendWorkViewKey?.(bytes),
+  }))
 }
 
 /** Shows what the session is seen through; a click changes to the other. */

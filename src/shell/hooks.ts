@@ -141,9 +141,11 @@ export interface Hooks {
   openTerminal(): void
   /** Switches the open session between its messages and the terminal of its agent. */
   toggleSessionTerminal(): void
-  restoreSessionWorkView(): Promise<void>
+  restoreSessionWorkView(): void
+  sendWorkViewKey(bytes: string): void
   /** Closes a session's work view: the host holds settings back while one is attached. */
-  releaseSessionSettingsView(profile: string, sid: string): void | Promise<void>
+  releaseSessionSettingsView(profile: string, sid: string): number
+  renderTerminalTabs(): void
   clearTerminalSelections(): void
   terminalFontSize(): number
   setTerminalFontSize(px: number): void

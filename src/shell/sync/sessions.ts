@@ -196,7 +196,7 @@ export async function selectSession(id: string): Promise<void> {
     if (store.selecting === generation) connection(`历史同步失败 · ${errorText(error)}`, { sessionId: id })
   }
   void readGoal(id, generation)
-  if (store.selecting === generation && store.appView === 'chat') await hooks.restoreSessionWorkView?.()
+  if (store.selecting === generation && store.appView === 'chat') hooks.restoreSessionWorkView?.()
 }
 
 /** Leaves the chat without a session: it is gone, or the page has lost its right to it. Its draft is not kept. */

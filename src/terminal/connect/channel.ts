@@ -1,0 +1,59 @@
+import type { HostKeyPrompt, SshChannelInfo, WindowsCliTarget } from '../../shell/bridge'
+import { nativeCall } from '../../shell/transport'
+import { loadEmulator } from '../late-emulator'
+import {
+  activeItem,
+  closeTerminal,
+  type TerminalItem,
+  terminalState,
+  terminals,
+  terminalsChanged,
+} from '../terminals'
+import { needsTrust } from './trust-dialog'
+
+const mostTerminals = 4
+
+/** Why no connect may begin now; else empty. A second one is refused, never queued. */
+export function connectRefusal(): string {
+  if (terminalState.connectingTerminal) return '另一个终端正在连接，请稍后重试'
+  return terminals.size >= mostTerminals ? '最多同时打开 4 个终端，请先关闭一个' : ''
+}
+
+/** Runs the one connect of the page. */
+export async function whileConnecting(connect: () => Promise<void>): Promise<void> {
+  terminalState.connectingTerminal = true
+  terminalsChanged()
+  try {
+    await connect()
+  } finally {
+    terminalState.connectingTerminal = false
+    terminalsChanged()
+  }
+}
+
+interface ChannelOptions {
+  sessionId?: string
+  cli?: WindowsCliTarget
+  /** Asked when the channel has opened. */
+  wanted?(): boolean
+}
+
+/** A channel that opens gets its terminal, or is closed again. Nothing comes back for one that isn't wanted. */
+export async function openChannel(
+  profileId: string,
+  { sessionId, cli, wanted = () => true }: ChannelOptions = {},
+): Promise<TerminalItem | HostKeyPrompt | undefined> {
+  const { createTerminal } = await loadEmulator()
+  const { cols = 80, rows = 24 } = activeItem()?.term ?? {}
+  const reply: SshChannelInfo | HostKeyPrompt = cli
+    ? await nativeCall('sshConnectCli', profileId, cols, rows, JSON.stringify(cli))
+    : await nativeCall('sshConnect', profileId, cols, rows)
+  if (needsTrust(reply)) return wanted() ? reply : undefined
+  if (!wanted()) return void globalThis.Native?.sshClose?.(reply.id)
+  try {
+    return createTerminal({ columns: cols, rows, ...reply, sessionId })
+  } catch (error) {
+    closeTerminal(reply.id)
+    throw error
+  }
+}

@@ -1,0 +1,47 @@
+import '../dialogs.css'
+import { html } from 'lit-html'
+import { closeForGood, openPage } from '../../shell/frame/dialog'
+import { toast } from '../../shell/frame/notices'
+import { commandButton } from '../../shell/frame/parts'
+import { nativeCall } from '../../shell/transport'
+import { dropSshHistory, sshHistory } from '../ssh-history'
+import { closeTerminal, terminals } from '../terminals'
+import { needsTrust } from './trust-dialog'
+
+/** `id` names a terminal or a row of the history. Of one in tmux it asks whether that should end too. */
+export function requestCloseTerminal(id: string, removeHistory = false): void {
+  const live = terminals.get(id)
+  const place = live ?? sshHistory.find(row => row.id === id)
+
+  function finish(): void {
+    closeTerminal(id)
+    if (removeHistory) dropSshHistory(row => row.id === id)
+  }
+
+  if (place?.tmuxTarget && !live?.sessionId) askAboutTmux(place.profileId, place.tmuxTarget, finish)
+  else finish()
+}
+
+function askAboutTmux(profileId: string, tmuxTarget: string, finish: () => void): void {
+  const page = openPage('tmux-close', '关闭 tmux 连接', { showError: text => text && toast(text) })
+
+  function detach(): void {
+    closeForGood()
+    finish()
+  }
+
+  async function stopTmux(): Promise<void> {
+    const reply = await nativeCall('sshTmux', profileId, 'stop', tmuxTarget)
+    if (needsTrust(reply)) throw new Error('请先连接 SSH 并确认服务器指纹')
+    finish()
+    dropSshHistory(row => row.profileId === profileId && row.tmuxTarget === tmuxTarget)
+  }
+
+  const stop = (event: Event) => page.change(event, stopTmux, closeForGood)
+  page.draw(html`
+    <p class="mono terminal-fact">tmux · ${tmuxTarget}</p>
+    <div class="dialog-actions">
+      ${commandButton({ text: '仅断开连接', icon: 'unplug', click: detach })}
+      ${commandButton({ text: '终止远端 tmux', icon: 'power', danger: true, click: stop })}
+    </div>`)
+}

@@ -1,0 +1,90 @@
+import '@xterm/xterm/css/xterm.css'
+import { FitAddon } from '@xterm/addon-fit'
+import { Unicode11Addon } from '@xterm/addon-unicode11'
+import { Terminal } from '@xterm/xterm'
+import type { SshChannelInfo } from '../shell/bridge'
+import { bridgeRecord, readText, writePreference } from '../shell/host'
+import { pasteText, takeInput } from './page/input'
+import { blocks, fitTerminal, terminalTheme } from './page/surface'
+import { errorLine, startPump, writeOutput } from './pump'
+import { addTerminal, allTerminals, type DrawnTerminal, type TerminalItem, terminals } from './terminals'
+import { attachTerminalTouchScroll } from './touch/gesture'
+import { updateScrollControlSoon, updateTerminalSelection } from './touch/selection'
+
+export { fitAfterKeyboard } from './page/surface'
+export { cancelTerminalGesture } from './touch/gesture'
+export { clearTerminalSelections } from './touch/selection'
+
+const fontKey = 'terminal-font-size'
+
+/** For a channel that has just opened. Neither selects nor draws. */
+export function createTerminal(info: SshChannelInfo): DrawnTerminal {
+  return openEmulator(addTerminal(info))
+}
+
+/** For a channel of an earlier page: its output so far is played again. */
+export function restoreEmulator(record: TerminalItem): void {
+  const item = openEmulator(record)
+  const { data = '' } = bridgeRecord('sshSnapshot', item.id)
+  // The snapshot holds the questions that programs once asked. New answers would be typed into the shell.
+  item.replaying = true
+  writeOutput(item, data + errorLine(item.error), () => {
+    item.replaying = false
+    fitTerminal()
+  })
+}
+
+export function setTerminalFontSize(size: number): void {
+  writePreference(fontKey, String(size))
+  for (const { term } of allTerminals()) if (term) term.options.fontSize = size
+  fitTerminal()
+}
+
+function storedFontSize(): number {
+  const size = Number(readText(fontKey))
+  return size > 0 && Number.isFinite(size) ? size : 13
+}
+
+function openEmulator(record: TerminalItem): DrawnTerminal {
+  const term = new Terminal({
+    cols: record.columns ?? 80,
+    rows: record.rows ?? 24,
+    fontFamily: '"Vantle Mono", monospace',
+    fontSize: storedFontSize(),
+    scrollback: 5_000,
+    cursorBlink: true,
+    theme: terminalTheme(),
+    minimumContrastRatio: 4.5, // white, yellow and cyan can't be read on the light ground
+    allowProposedApi: true,
+  })
+  const fit = new FitAddon()
+  term.loadAddon(fit)
+  term.loadAddon(new Unicode11Addon())
+  term.unicode.activeVersion = '11' // an emoji takes two cells
+  const element = Object.assign(document.createElement('div'), {
+    className: 'terminal-instance',
+    hidden: true,
+  })
+  blocks.append(element)
+  term.open(element)
+  const item = Object.assign(record, { term, fit, element })
+
+  term.onData(data => takeInput(item, data))
+  // Mouse reports in the old coding. The channel carries text, so those beyond ASCII can't travel.
+  term.onBinary(data => /^\p{ASCII}*$/u.test(data) && takeInput(item, data))
+  term.onResize(({ cols, rows }) => globalThis.Native?.sshResize?.(item.id, cols, rows))
+  term.onScroll(updateScrollControlSoon)
+  term.onWriteParsed(updateScrollControlSoon)
+  term.onSelectionChange(() => terminals.has(item.id) && updateTerminalSelection(item))
+  element.addEventListener('paste', event => takePaste(item, event), true)
+  attachTerminalTouchScroll(item)
+  startPump()
+  return item
+}
+
+/** The browser's own paste takes the same way as ours. */
+function takePaste(item: DrawnTerminal, event: ClipboardEvent): void {
+  event.preventDefault()
+  event.stopPropagation()
+  pasteText(item, event.clipboardData?.getData('text/plain') ?? '')
+}

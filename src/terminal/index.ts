@@ -1,0 +1,110 @@
+import './terminal.css'
+import { render } from 'lit-html'
+import { errorText } from '../shell/errors'
+import { closeForGood } from '../shell/frame/dialog'
+import { $ } from '../shell/frame/elements'
+import { lateModule } from '../shell/frame/late'
+import { failureBanner } from '../shell/frame/parts'
+import { setView } from '../shell/frame/views'
+import { provide, publish } from '../shell/hooks'
+import { bridgeList, isAppForeground } from '../shell/host'
+import { store } from '../shell/store'
+import { emulatorCode, restoreEmulators } from './late-emulator'
+import { initNavButton } from './nav-button'
+import { connectTerminal, showTmuxConnections } from './pages'
+import { dropSshHistory, loadSshHistory } from './ssh-history'
+import { renderSshHome } from './ssh-home'
+import {
+  activeItem,
+  addTerminal,
+  closeTerminals,
+  connectedTerminal,
+  plainTerminals,
+  showTerminal,
+  terminalState,
+  terminals,
+  terminalVisible,
+} from './terminals'
+import { restoreSessionWorkView, toggleSessionTerminal } from './toggle-work-view'
+import { releaseSessionSettingsView, removeDeletedSessionTerminals, sendWorkViewKey } from './work-view'
+
+const terminalPage = lateModule(() => import('./page/terminal-page'))
+
+/** Where one writes or reads, the system's own menu is of use. Elsewhere it would cover ours. */
+const ownMenuPlaces =
+  'input, textarea, #messages .bubble, #reader-content, .setup-log-entry :is(code, pre, p)'
+
+/** Shells on the user's servers, a session's work view, and the files behind them. */
+export function initTerminal(): void {
+  // On the window, so that every handler of the page has had the event first.
+  addEventListener('contextmenu', event => {
+    if (!(event.target instanceof Element && event.target.closest(ownMenuPlaces))) event.preventDefault()
+  })
+  if (globalThis.VantleShare) return
+
+  provide({
+    openTerminal,
+    openServerTerminal,
+    showTmuxConnections,
+    renderTerminalTabs,
+    renderSshHome,
+    hasConnectedTerminal: profileId => Boolean(connectedTerminal(profileId)),
+    forgetServerTerminals,
+    toggleSessionTerminal,
+    restoreSessionWorkView,
+    releaseSessionSettingsView,
+    removeDeletedSessionTerminals,
+    sendWorkViewKey,
+    terminalFontSize: () => activeItem()?.term?.options.fontSize ?? 13,
+    setTerminalFontSize: size => emulatorCode.loaded?.setTerminalFontSize(size),
+    clearTerminalSelections: () => emulatorCode.loaded?.clearTerminalSelections(),
+    cancelTerminalGesture: () => emulatorCode.loaded?.cancelTerminalGesture(),
+  })
+  publish({ terminalInsetsChanged })
+  initNavButton()
+  loadSshHistory()
+  restoreTerminals()
+  setInterval(() => store.appView === 'home' && isAppForeground() && renderSshHome(), 3_000)
+}
+
+/** The channels outlive the page. They count at once; their emulators wait for the first paint. */
+function restoreTerminals(): void {
+  for (const info of bridgeList('sshSessions')) terminalState.activeTerminal = addTerminal(info).id
+  if (terminals.size) requestAnimationFrame(() => setTimeout(restoreEmulators))
+}
+
+function openTerminal(): void {
+  closeForGood()
+  $('terminal-page').classList.remove('file-mode')
+  $('ssh-file-workspace').hidden = true
+  setView('terminal')
+  const active = activeItem()
+  if (!active || active.sessionId) terminalState.activeTerminal = plainTerminals()[0]?.id ?? null
+  renderTerminalTabs()
+}
+
+function openServerTerminal(profileId: string): void {
+  const connected = connectedTerminal(profileId, plainTerminals())
+  if (connected) showTerminal(connected.id)
+  else void connectTerminal(profileId)
+}
+
+/** Fetches the page's code when it is first on screen. */
+function renderTerminalTabs(): void {
+  if (terminalPage.loaded) terminalPage.loaded.renderTerminalTabs()
+  else if (terminalVisible()) {
+    terminalPage.load().then(renderTerminalTabs, error => {
+      render(failureBanner(errorText(error), renderTerminalTabs), $('terminal-main'))
+    })
+  }
+}
+
+function forgetServerTerminals(profileId: string): void {
+  closeTerminals(item => item.profileId === profileId)
+  dropSshHistory(row => row.profileId === profileId)
+}
+
+function terminalInsetsChanged(keyboardVisible: boolean): void {
+  if (!keyboardVisible) $('app').classList.remove('keyboard-open')
+  emulatorCode.loaded?.fitAfterKeyboard()
+}

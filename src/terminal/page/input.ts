@@ -1,0 +1,40 @@
+import { $ } from '../../shell/frame/elements'
+import { hooks } from '../../shell/hooks'
+import { activeEmulator, type DrawnTerminal, sendInput, terminalState } from '../terminals'
+
+/** All that an emulator sends: keys, pastes, mouse reports, and its answers to programs. */
+export function takeInput(item: DrawnTerminal, data: string): void {
+  if (item.replaying) return
+  const latched = terminalState.controlKey && data.length === 1
+  if (latched) setControlKey(false)
+  const text = latched ? String.fromCharCode(data.toUpperCase().charCodeAt(0) & 0x1f) : data
+  if (item.scrollBatch === undefined) sendInput(item, text)
+  else item.scrollBatch += text
+}
+
+export function setControlKey(on: boolean): void {
+  terminalState.controlKey = on
+  hooks.renderTerminalTabs?.()
+}
+
+/** Without ESC: with it a text could end the bracketed paste, and its rest would count as typed. */
+export function pasteText({ term }: DrawnTerminal, text: string): void {
+  term.paste(text.replaceAll('\x1b', ''))
+}
+
+/** Raises the keyboard, also one that was put away while the field kept its focus. */
+export function focusTerminalInput(item = activeEmulator()): void {
+  const field = item?.term.textarea
+  if (!field) return
+  item.cancelScroll?.()
+  field.blur()
+  field.inputMode = 'text'
+  item.term.focus()
+  globalThis.Native?.showKeyboard?.()
+}
+
+/** At a desk one types at once. On a phone the keyboard waits for a tap. */
+export function focusAtDesk(): void {
+  if (matchMedia('(pointer: fine)').matches && !$<HTMLDialogElement>('modal').open)
+    activeEmulator()?.term.focus()
+}

@@ -1,0 +1,101 @@
+import '../dialogs.css'
+import { html, nothing } from 'lit-html'
+import { errorText } from '../../shell/errors'
+import { closeForGood, openPage } from '../../shell/frame/dialog'
+import { switchField } from '../../shell/frame/fields'
+import { icon } from '../../shell/frame/icons'
+import { toast } from '../../shell/frame/notices'
+import { commandButton } from '../../shell/frame/parts'
+import { hooks } from '../../shell/hooks'
+import { nativeCall } from '../../shell/transport'
+import { activeEmulator, activeItem, type ScrollMode, type TerminalItem, terminals } from '../terminals'
+import { focusTerminalInput, pasteText } from './input'
+
+export const scrollModeNames: Record<ScrollMode, string> = {
+  auto: '自动',
+  history: '终端历史',
+  application: '应用窗口',
+}
+
+export function showTerminalScrollModes(): void {
+  const item = activeItem()
+  if (!item) return
+  const choose = (mode: ScrollMode) => {
+    item.cancelScroll?.()
+    item.scrollMode = mode
+    closeForGood()
+    hooks.renderTerminalTabs?.()
+  }
+  const option = (mode: ScrollMode) =>
+    html`<button class="option-choice" type="button" aria-pressed=${mode === item.scrollMode}
+      @click=${() => choose(mode)}>
+      <span>${scrollModeNames[mode]}</span>${mode === item.scrollMode ? icon('check') : nothing}
+    </button>`
+  const modes = Object.keys(scrollModeNames) as ScrollMode[]
+  openPage('terminal-scroll-modes', '滚动方式').draw(
+    html`<div class="sheet terminal-sheet">${modes.map(option)}</div>`,
+  )
+}
+
+export function terminalConnectionOptions(item: TerminalItem): void {
+  const page = openPage('terminal-connection', '终端连接')
+  /** What the native part is being asked for. */
+  let asked: boolean | undefined
+
+  async function keep(wanted: boolean): Promise<void> {
+    asked = wanted
+    draw()
+    try {
+      await nativeCall('sshKeepConnection', item.id, wanted)
+      item.keepConnection = wanted
+    } catch (error) {
+      toast(errorText(error))
+    }
+    asked = undefined
+    draw()
+  }
+
+  function draw(): void {
+    const value = asked ?? item.keepConnection === true
+    page.draw(html`<div class="terminal-keep">
+      ${switchField({ id: 'terminal-keep', label: '保持连接', value, disabled: asked !== undefined, change: keep })}
+      <p class="field-note">后台保持连接会增加耗电，系统强制停止应用后会结束。断线后自动重连；tmux 保留远端进程，普通 SSH 将打开新 shell。</p>
+      <p class="mono terminal-fact">${item.tmuxTarget ? `tmux · ${item.tmuxTarget}` : 'SSH'}</p>
+    </div>`)
+  }
+
+  draw()
+}
+
+export function showTerminalPaste(): void {
+  const item = activeEmulator()
+  if (!item) return
+  const page = openPage('terminal-paste', '粘贴到终端')
+
+  const paste = () => {
+    const text = page.part('terminal-paste-text').value
+    closeForGood()
+    if (!terminals.has(item.id)) return
+    pasteText(item, text)
+    focusTerminalInput(item)
+  }
+
+  page.draw(html`
+    <label class="field">内容
+      <textarea id="terminal-paste-text" class="mono" rows="5" maxlength="65536" spellcheck="false"
+        autocapitalize="off" .value=${clipboardText()}></textarea>
+    </label>
+    <div class="dialog-actions">
+      ${commandButton({ text: '粘贴', icon: 'clipboard-paste', primary: true, click: paste })}
+    </div>`)
+  // Without the phone's clipboard the person pastes into the field.
+  if (!globalThis.Native?.clipboardText) page.part('terminal-paste-text').focus()
+}
+
+function clipboardText(): string {
+  try {
+    return globalThis.Native?.clipboardText?.() ?? ''
+  } catch {
+    return '' // the system may refuse it
+  }
+}

@@ -1,0 +1,53 @@
+import { html } from 'lit-html'
+import { writeText } from '../../conversation/composer/composer'
+import { drawMenu } from '../../navigation/menu'
+import { serverProfile } from '../../servers/profiles'
+import { closeForGood, openPage } from '../../shell/frame/dialog'
+import { $ } from '../../shell/frame/elements'
+import { toast } from '../../shell/frame/notices'
+import { setView } from '../../shell/frame/views'
+import { store } from '../../shell/store'
+import { selectSession } from '../../shell/sync/sessions'
+import { focusAtDesk } from '../page/input'
+import { connectedTerminal, plainTerminals, sendInput, showTerminal } from '../terminals'
+import { pastedPath } from './paths'
+
+// A path goes where the person is writing. Nothing is run, and nothing sent.
+
+export function quoteInTerminal(profileId: string, path: string): void {
+  const item = connectedTerminal(profileId, plainTerminals())
+  if (!item) throw new Error('请先打开该主机的普通 SSH 终端')
+  showTerminal(item.id)
+  focusAtDesk()
+  sendInput(item, pastedPath(path, serverProfile(profileId)?.remoteSystem === 'windows'))
+}
+
+export function quoteInSession(profileId: string, path: string): void {
+  const isActive = () => profileId === store.activeProfileId
+  if (!isActive()) throw new Error('请先切换到此服务器的会话列表，再引用路径')
+  const sessions = store.sessions.filter(session => session.status !== 'archived' && !session.parent_id)
+  if (!sessions.length) throw new Error('此服务器还没有可引用的 Agent 会话')
+
+  async function append(sid: string): Promise<void> {
+    if (!isActive()) throw new Error('服务器已切换，请重新选择')
+    closeForGood()
+    await selectSession(sid)
+    if (!isActive() || store.current?.id !== sid) return
+    setView('chat')
+    const input = $<HTMLTextAreaElement>('input')
+    writeText(input.value ? `${input.value}\n${path}` : path)
+    input.dispatchEvent(new Event('input', { bubbles: true }))
+    toast('路径已加入输入框，尚未发送')
+  }
+
+  drawMenu(
+    openPage('ssh-file-sessions', '引用到 Agent 会话'),
+    sessions.map(({ id, title }) => ({
+      id: `ssh-file-session-${id}`,
+      icon: 'message-square',
+      text: title || id,
+      choose: () => append(id),
+    })),
+    html`<p class="note">仅添加到输入框，不自动发送。</p>`,
+  )
+}

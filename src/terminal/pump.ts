@@ -1,0 +1,52 @@
+import { bridgeRecord, isAppForeground } from '../shell/host'
+import { type DrawnTerminal, hasEmulator, isOnScreen, terminals, terminalsChanged } from './terminals'
+
+// Output is fetched, never pushed. The native part keeps what nobody has read yet.
+
+const pumpStep = 80
+const hiddenStep = 800
+
+let timer: ReturnType<typeof setInterval> | undefined
+
+/** It runs until the last terminal is closed. */
+export function startPump(): void {
+  if (globalThis.Native?.sshRead) timer ??= setInterval(pumpTerminalOutput, pumpStep)
+}
+
+function pumpTerminalOutput(): void {
+  if (!terminals.size) {
+    clearInterval(timer)
+    timer = undefined
+  }
+  if (!isAppForeground()) return
+  const now = Date.now()
+  for (const item of terminals.values()) {
+    // An emulator that is fed faster than it parses ends by throwing.
+    if (!hasEmulator(item) || item.parsing) continue
+    if (!isOnScreen(item) && now < (item.nextReadAt ?? 0)) continue
+    item.nextReadAt = now + hiddenStep
+    read(item, now)
+  }
+}
+
+function read(item: DrawnTerminal, now: number): void {
+  const { data, state, error } = bridgeRecord('sshRead', item.id)
+  if (data) {
+    writeOutput(item, data)
+    item.lastOutputAt = now
+  }
+  if (!state || state === item.state) return
+  item.state = state
+  if (error) item.term.write(errorLine(error))
+  terminalsChanged()
+}
+
+export function writeOutput(item: DrawnTerminal, text: string, parsed?: () => void): void {
+  item.parsing = true
+  item.term.write(text, () => {
+    item.parsing = false
+    parsed?.()
+  })
+}
+
+export const errorLine = (error?: string) => (error ? `\r\n${error}\r\n` : '')

@@ -1,0 +1,56 @@
+import { hooks } from '../shell/hooks'
+import { readPreference, writePreference } from '../shell/host'
+import { allTerminals, isLive } from './terminals'
+
+export interface SshHistoryEntry {
+  /** Of the terminal that the row was written for. */
+  id: string
+  profileId: string
+  number?: number
+  /** Milliseconds. */
+  at: number
+  /** Empty for a plain shell. */
+  tmuxTarget: string
+}
+
+const historyKey = 'ssh-history'
+const mostRows = 12
+
+/** Newest first. */
+export let sshHistory: SshHistoryEntry[] = []
+
+export function loadSshHistory(): void {
+  const stored = readPreference<unknown>(historyKey, null)
+  if (!Array.isArray(stored)) return
+  sshHistory = uniqueSshHistory(stored)
+  writePreference(historyKey, sshHistory)
+}
+
+export function saveSshHistory(items: SshHistoryEntry[]): void {
+  const live = allTerminals().filter(isLive)
+  sshHistory = uniqueSshHistory(items, new Set(live.map(({ id }) => id)))
+  writePreference(historyKey, sshHistory)
+  hooks.renderSshHome?.()
+}
+
+export function dropSshHistory(matches: (row: SshHistoryEntry) => boolean): void {
+  saveSshHistory(sshHistory.filter(row => !matches(row)))
+}
+
+/** For each server: one row for each tmux session, one for each live shell, and one for all shells that are gone. */
+export function uniqueSshHistory(items: unknown[], liveIds = new Set<string>()): SshHistoryEntry[] {
+  const rows = new Map<string, SshHistoryEntry>()
+  for (const row of items.flatMap(usableRow).sort((one, other) => other.at - one.at)) {
+    const { id, profileId, tmuxTarget } = row
+    const key = JSON.stringify([profileId, tmuxTarget, !tmuxTarget && liveIds.has(id) ? id : ''])
+    if (!rows.has(key)) rows.set(key, row)
+  }
+  return [...rows.values()].slice(0, mostRows)
+}
+
+function usableRow(item: unknown): SshHistoryEntry[] {
+  const { id, profileId, number, at, tmuxTarget } = (item ?? {}) as Record<string, unknown>
+  if (typeof id !== 'string' || typeof profileId !== 'string') return []
+  const target = typeof tmuxTarget === 'string' ? tmuxTarget : ''
+  return [{ id, profileId, number: Number(number) || undefined, at: Number(at) || 0, tmuxTarget: target }]
+}

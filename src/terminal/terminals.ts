@@ -1,0 +1,142 @@
+import type { FitAddon } from '@xterm/addon-fit'
+import type { Terminal } from '@xterm/xterm'
+import { renderServerView } from '../servers/server-view'
+import type { ChannelState, SshChannelInfo } from '../shell/bridge'
+import type { SelectionHandles } from '../shell/frame/selection-handles'
+import { hooks } from '../shell/hooks'
+import { store } from '../shell/store'
+
+export type ScrollMode = 'auto' | 'history' | 'application'
+
+export interface Emulator {
+  term: Terminal
+  fit: FitAddon
+  /** The block in which it is drawn. */
+  element: HTMLElement
+}
+
+/** A channel of the native part. One that is found at the start has no emulator until that code has come. */
+export interface TerminalItem extends SshChannelInfo, Partial<Emulator> {
+  number: number
+  state: ChannelState
+  scrollMode: ScrollMode
+  lastOutputAt: number
+  latencyMs: number | null
+  latencyAt: number
+  /** While it is out of sight. */
+  nextReadAt?: number
+  /** The emulator has not got through the last write yet. */
+  parsing?: boolean
+  /** That write is the snapshot: what the emulator answers to it is old. */
+  replaying?: boolean
+  selectionMode?: boolean
+  selectionHandles?: SelectionHandles
+  /** Stops its long press and its fling. */
+  cancelScroll?(): void
+  /** Collects the mouse reports of one scroll step. */
+  scrollBatch?: string
+}
+
+export type DrawnTerminal = TerminalItem & Emulator
+
+/** By channel id, in the order of the tabs. */
+export const terminals = new Map<string, TerminalItem>()
+
+export const terminalState = {
+  /** The one on the terminal page, or in the work view. */
+  activeTerminal: null as string | null,
+  connectingTerminal: false,
+  /** The Ctrl latch, one for all terminals. */
+  controlKey: false,
+}
+
+export const hasEmulator = (item?: TerminalItem): item is DrawnTerminal => Boolean(item?.term)
+export const isConnected = (item?: TerminalItem) => item?.state === 'connected'
+/** It is connected, or will be again by itself. */
+export const isLive = (item?: TerminalItem) => isConnected(item) || item?.state === 'reconnecting'
+
+export const allTerminals = () => [...terminals.values()]
+/** Those that have a tab: the others belong to a session's work view. */
+export const plainTerminals = () => allTerminals().filter(item => !item.sessionId)
+export const activeItem = () => terminals.get(terminalState.activeTerminal ?? '')
+
+export function activeEmulator(): DrawnTerminal | undefined {
+  const item = activeItem()
+  return hasEmulator(item) ? item : undefined
+}
+
+export function connectedTerminal(profileId: string, among = allTerminals()): TerminalItem | undefined {
+  return among.find(item => item.profileId === profileId && isConnected(item))
+}
+
+export const workViewClass = 'session-terminal-view'
+
+export function workViewShown(): boolean {
+  return store.appView === 'chat' && document.body.classList.contains(workViewClass)
+}
+
+export const terminalVisible = () => store.appView === 'terminal' || workViewShown()
+export const isOnScreen = (item: TerminalItem) => item === activeItem() && terminalVisible()
+
+/** Neither selects nor draws. */
+export function addTerminal(info: SshChannelInfo): TerminalItem {
+  const siblings = allTerminals().filter(other => other.profileId === info.profileId)
+  const item: TerminalItem = {
+    ...info,
+    number: info.number ?? 1 + Math.max(0, ...siblings.map(other => other.number)),
+    state: info.state ?? 'connected',
+    scrollMode: 'auto',
+    lastOutputAt: 0,
+    latencyMs: null,
+    latencyAt: 0,
+  }
+  terminals.set(item.id, item)
+  return item
+}
+
+export function selectTerminal(id: string): void {
+  activeItem()?.cancelScroll?.()
+  terminalState.activeTerminal = id
+  terminalsChanged()
+}
+
+/** Shows the terminal page with this one in front. */
+export function showTerminal(id: string): void {
+  hooks.openTerminal?.()
+  selectTerminal(id)
+}
+
+export function closeTerminal(id: string): void {
+  const item = terminals.get(id)
+  if (!item) return
+  globalThis.Native?.sshClose?.(id)
+  item.cancelScroll?.()
+  item.selectionHandles?.destroy()
+  item.term?.dispose()
+  item.element?.remove()
+  terminals.delete(id)
+  if (terminalState.activeTerminal === id) {
+    const left = store.appView === 'terminal' ? plainTerminals() : allTerminals()
+    terminalState.activeTerminal = left.at(-1)?.id ?? null
+  }
+  terminalsChanged()
+}
+
+/** Says how many it has closed. */
+export function closeTerminals(matches: (item: TerminalItem) => boolean): number {
+  const closed = allTerminals().filter(matches)
+  for (const { id } of closed) closeTerminal(id)
+  return closed.length
+}
+
+/** What is meant for a terminal that is not connected is dropped. */
+export function sendInput(item: TerminalItem, text: string): void {
+  if (isConnected(item)) globalThis.Native?.sshInput?.(item.id, text)
+}
+
+/** Draws all that tells of the terminals. */
+export function terminalsChanged(): void {
+  hooks.renderTerminalTabs?.()
+  hooks.renderSshHome?.()
+  renderServerView()
+}

@@ -36,7 +36,7 @@ test('the pages of a long conversation join without a gap', async () => {
   }
   assert.deepEqual(
     items,
-    Array.from({ length: 600 }, (_, index) => `overhaul-${index + 1}`),
+    Array.from({ length: 600 }, (_, index) => `${demoId('overhaul')}-${index + 1}`),
   )
 })
 

@@ -1,0 +1,169 @@
+import { assert, test } from 'vitest'
+import {
+  hold,
+  openShell,
+  pickServer,
+  screenRows,
+  tabNames,
+  terminalShows,
+  typeText,
+} from '../../practice/harness/terminal-steps'
+import { startHost } from '../../practice/host'
+import { type NativeOptions, practiceNative } from '../../practice/native'
+import { openApp } from '../../practice/open-app'
+
+async function openPage(options?: NativeOptions) {
+  const host = startHost({ sessions: [] })
+  const native = practiceNative(host, options)
+  const app = await openApp(host, { native })
+  await app.tap('#nav-terminal')
+  await app.sees('暂无终端连接')
+  return { app, native, machine: native.machine('phone') }
+}
+
+test('a trusted server takes keys, the Ctrl latch and pastes, until its line is cut', async () => {
+  const { app, native, machine } = await openPage({ server: { trusted: false } })
+  await pickServer(app)
+  await app.sees(machine.hostKey, '#modal')
+  native.fail('sshTrust', '无法保存')
+  await app.tap('信任此主机并连接')
+  await app.sees('无法保存', '#form-error')
+  await app.tap('信任此主机并连接')
+  await terminalShows(app, 'deploy@phone:~$')
+  await app.waitFor(() => /已连接 · \d+ ms/.test(app.text('#terminal-status')))
+  const shell = machine.shells[0]!
+  await app.waitFor(() => shell.rows === app.find('.xterm-rows').childElementCount && shell.columns < 80)
+  const bottom = (selector: string) => app.find(selector).getBoundingClientRect().bottom
+  assert.isAtMost(bottom('.xterm-screen'), bottom('#terminal-surface'))
+
+  await app.tap('#terminal-ctrl')
+  await typeText('你好') // several characters leave the latch on
+  await typeText('c')
+  await typeText('c')
+  await app.tap('向上')
+  await app.waitFor(() => shell.received === '你好\x03c\x1b[A')
+  assert.isTrue(app.document.activeElement?.matches('.xterm textarea'))
+
+  shell.received = ''
+  shell.print('\x1b[?2004h括号')
+  await terminalShows(app, '括号')
+  await app.tap('#terminal-paste')
+  await app.type('#terminal-paste-text', 'a\x1b[201~b')
+  await app.tap('#modal .primary')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'c\x1b[201~d')
+  app.find('.xterm textarea').dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  await app.waitFor(() => shell.received.includes('d'))
+  assert.equal(shell.received, '\x1b[200~a[201~b\x1b[201~\x1b[200~c[201~d\x1b[201~')
+
+  machine.cut()
+  await terminalShows(app, 'SSH 连接已中断')
+  assert.equal(app.text('#terminal-status'), '已断开')
+  const sent = native.called('sshInput').length
+  await typeText('x')
+  await app.tap('Tab')
+  assert.lengthOf(native.called('sshInput'), sent)
+
+  machine.hostKey = 'SHA256:another'
+  await app.tap('#terminal-reconnect')
+  await app.sees('与此前保存的指纹不一致', '#modal')
+  assert.isEmpty(tabNames(app))
+})
+
+test('after a reload every terminal is back with its text, once, and nothing is typed into it', async () => {
+  const { app, native, machine } = await openPage()
+  const first = await openShell(app, native)
+  const second = await openShell(app, native)
+  second.print('\x1b[>c之前') // a question, as tmux asks it
+  await app.waitFor(() => second.received)
+  // Placed by the right edge: in another width it would stand elsewhere.
+  second.print('\r\n\x1b[999C\x1b[3D右边\r\n')
+  await terminalShows(app, '右边')
+  const [answered, rows] = [second.received, screenRows(app)]
+
+  app.close()
+  first.print('无人看时')
+  await app.reload()
+  second.print('之后')
+  await terminalShows(app, '之后')
+  assert.deepEqual(screenRows(app), [...rows, '之后'])
+  assert.deepEqual(tabNames(app), ['练习服务器 · 1', '练习服务器 · 2'])
+  await app.tap('练习服务器 · 1')
+  await terminalShows(app, '无人看时')
+  assert.deepEqual([first.received, second.received], ['', answered])
+
+  const release = native.hold('sshConnect')
+  await pickServer(app)
+  await app.sees('连接中…', '#terminal-status')
+  await app.tap('#nav-home')
+  await app.tap('#home-ssh-add')
+  await app.sees('连接 SSH', '#modal')
+  await app.tap('#modal .row')
+  await app.sees('另一个终端正在连接，请稍后重试', '#toast')
+  release()
+  await app.tap('#nav-terminal')
+  await openShell(app, native)
+  await pickServer(app)
+  await app.sees('最多同时打开 4 个终端，请先关闭一个', '#toast')
+  assert.lengthOf(machine.shells, 4)
+
+  app.window.setAppForeground(false)
+  const reads = native.called('sshRead').length
+  await app.tap('#terminal-close')
+  await app.sees('练习服务器 · 3', '#terminal-tabs [aria-current]')
+  assert.lengthOf(native.called('sshRead'), reads)
+  assert.isTrue(machine.shells[3]!.closed)
+})
+
+test('tmux sessions are attached by name or id, kept over a cut line, and ended only when asked', async () => {
+  const { app, native, machine } = await openPage()
+  const names = async () => (await machine.terminal.tmuxSessions())!.map(({ name }) => name)
+  await pickServer(app, '练习服务器', { tmux: true })
+  await app.tap('a b')
+  await terminalShows(app, '[a b]')
+  await app.tap('#terminal-close')
+  await app.tap('仅断开连接')
+
+  await pickServer(app, '练习服务器', { tmux: true })
+  await app.tap('new')
+  await terminalShows(app, '[new]')
+  assert.deepEqual(await names(), ['构建', 'new', 'a b'])
+
+  await hold(app, '#terminal-tabs button', () => app.text('#modal').includes('tmux · new'))
+  native.fail('sshKeepConnection', '系统不允许')
+  await app.tap('保持连接')
+  await app.sees('系统不允许', '#toast')
+  assert.isFalse(app.find<HTMLInputElement>('#terminal-keep').checked)
+  await app.tap('保持连接')
+  await app.tap('#close-modal')
+  machine.cut()
+  await app.waitFor(() => machine.shells.length === 3 && app.text('#terminal-status').includes('已连接'))
+  await terminalShows(app, '[new]')
+
+  // What the host has done is taken in, also when the question is gone by then.
+  const release = native.hold('sshTmux phone stop')
+  await app.tap('#terminal-close')
+  await app.tap('终止远端 tmux')
+  await app.tap('#close-modal')
+  release()
+  await app.sees('暂无终端连接')
+  assert.deepEqual(await names(), ['构建', 'a b'])
+  assert.notInclude(localStorage.getItem('ssh-history'), '"new"')
+
+  await pickServer(app, '练习服务器', { tmux: true })
+  await app.tap('新建 tmux 会话')
+  await app.type('#tmux-name', 'a:b')
+  await app.tap('创建并连接')
+  await app.sees('名称限文字、数字、下划线和短横线')
+  machine.setup.records.tools = {}
+  await app.type('#tmux-name', ' 部署 ')
+  await app.tap('创建并连接')
+  await app.waitFor(() => screenRows(app).includes('[tmux 未安装，请在服务器环境页安装]'))
+
+  const hostile = { name: '陷阱', target: "x'; reboot; '", windows: 1, attached: false }
+  native.answers.sshTmux = () => ({ installed: true, sessions: [hostile] })
+  await pickServer(app, '练习服务器', { tmux: true })
+  await app.tap('陷阱')
+  await app.sees('SSH 连接失败：tmux 目标无效', '#toast')
+  assert.equal(machine.shells.at(-1)!.received, '')
+})

@@ -1,0 +1,123 @@
+import { assert, test } from 'vitest'
+import type { ConnectorOptions } from '../../practice/connector/connector'
+import { openShell, tabNames, terminalShows, typeText } from '../../practice/harness/terminal-steps'
+import { startHost } from '../../practice/host'
+import { type NativeOptions, practiceNative } from '../../practice/native'
+import { openApp } from '../../practice/open-app'
+
+const [a, b] = ['a'.repeat(32), 'b'.repeat(32)]
+const notice = '#session-terminal-notice'
+const answer = (text: string) => ({ type: 'agentMessage' as const, text })
+
+async function openChat(connector: ConnectorOptions = {}, options?: NativeOptions) {
+  const sessions = [
+    { id: a, title: '甲', items: [answer('甲的回答')] },
+    { id: b, title: '乙', items: [answer('乙的回答')] },
+  ]
+  const host = startHost({ sessions, ...connector })
+  const native = practiceNative(host, options)
+  const app = await openApp(host, { native, session: a })
+  const open = async (sid: string) => {
+    await app.window.openSession(sid)
+    await app.sees(sid === a ? '甲' : '乙', '#title')
+  }
+  return { host, native, app, open, shells: native.machine('phone').shells }
+}
+
+test('a session is seen and driven through its CLI, which comes back with the session and with the page', async () => {
+  const { host, native, app, open, shells } = await openChat()
+  await app.tap('#quick-work-view')
+  await terminalShows(app, '甲的回答')
+  await app.tap('.xterm-screen')
+  await typeText('你好')
+  await app.tap('#work-key-enter')
+  await app.waitFor(() => host.session(a).messages.size === 1)
+  assert.isTrue(app.document.activeElement?.matches('.xterm textarea'))
+
+  await open(b)
+  await app.sees('乙的回答', '#messages')
+  await open(a)
+  await terminalShows(app, '› 你好')
+  await app.reload(a)
+  await terminalShows(app, '› 你好')
+  assert.lengthOf(
+    host.requests.filter(({ call }) => call.endsWith('/terminal')),
+    1,
+  )
+  assert.lengthOf(shells, 1)
+
+  // It has no tab, and never takes the place of one.
+  await app.tap('#nav-terminal')
+  await openShell(app, native)
+  assert.lengthOf(tabNames(app), 1)
+  await app.tap('#terminal-close')
+  await app.sees('暂无终端连接')
+  assert.isFalse(shells[0]!.closed)
+})
+
+test('an opening that is overtaken shows neither its error nor its terminal in another session', async () => {
+  const { host, native, app, open, shells } = await openChat()
+  const releaseTarget = host.hold(`POST /sessions/${a}/terminal`)
+  host.change(a, { thread_id: 'another' }) // so it is refused
+  await app.tap('#quick-work-view')
+  await app.sees('正在连接当前会话的 Codex CLI…', notice)
+  await app.tap('#work-key-up')
+  await app.sees('请等待当前会话终端连接', '#toast')
+  await open(b)
+  await app.tap('#quick-work-view')
+  await terminalShows(app, '乙的回答')
+  releaseTarget()
+  shells[0]!.print('\x1b[H仍在')
+  await terminalShows(app, '仍在')
+
+  const releaseChannel = native.hold('sshConnect')
+  host.change(a, { thread_id: `thread-${a}` })
+  await app.reload(a)
+  await native.received('sshConnect', 2)
+  await open(b)
+  await terminalShows(app, '仍在')
+  releaseChannel()
+  await app.waitFor(() => host.session(a).workView)
+  await app.tap('#work-key-slash')
+  await app.waitFor(() => shells[0]!.received.endsWith('/'))
+  await open(a)
+  await terminalShows(app, '甲的回答')
+})
+
+test('settings that wait for the view close it, also a channel that is still on its way', async () => {
+  const { host, native, app, shells } = await openChat()
+  const release = native.hold('sshConnect')
+  await app.tap('#quick-work-view')
+  await native.received('sshConnect')
+  await app.tap('#quick-work-view')
+  host.session(a).workView = true
+  await app.tap('#quick-model')
+  await app.tap('.settings-save .primary')
+  await host.received(`POST /sessions/${a}/config`)
+  await app.waitFor(() => !app.find<HTMLDialogElement>('#modal').open)
+  release()
+  await app.waitFor(() => shells[0]!.closed)
+  assert.equal(shells[0]!.received, '')
+})
+
+test('on Windows a cut-off session is restarted, a failure offers another try, and the CLI has its own channel', async () => {
+  const sessions = [{ id: a, status: 'disconnected' as const, items: [answer('甲的回答')] }]
+  const { host, native, app, shells } = await openChat(
+    { sessions, cli: 'windows' },
+    { server: { system: 'windows' } },
+  )
+  native.fail('sshConnectCli', '通道被拒绝')
+  await app.tap('#quick-work-view')
+  await app.sees('通道被拒绝', notice)
+  assert.lengthOf(
+    host.requests.filter(({ call }) => call.endsWith('/restart')),
+    1,
+  )
+  await app.tap('重试连接')
+  await terminalShows(app, '甲的回答')
+  assert.notInclude(shells[0]!.received, 'tmux')
+
+  native.machine('phone').cut()
+  await app.sees('正在恢复会话终端…', notice)
+  await terminalShows(app, '甲的回答')
+})

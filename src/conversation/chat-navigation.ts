@@ -104,4 +104,5 @@ export function refreshSharedControls(capabilitiesChanged = false): void {
   if (capabilitiesChanged && dialog.open && depends) closeModal()
   hooks.renderHeader?.()
   renderQueue()
+  hooks.renderApprovals?.()
 }

@@ -9,6 +9,7 @@ const configurationPage = lateModule(() => import('./configuration-page'))
 
 /** The model gateway of a server. No screen leads to two of its pages: other programs call them by name. */
 export function initGateway(): void {
+  if (globalThis.VantleShare) return
   provide({ loadGatewayConfiguration })
   publish({
     showModelGateway: lateDoor(() => import('./access-page'), 'showModelGateway', { onDemand: true }),

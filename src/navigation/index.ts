@@ -11,6 +11,8 @@ import { renderSidebar } from './workspace-tree'
 
 /** Projects and sessions, and the way to a server. */
 export function initNavigation(): void {
+  provide({ promptLibrary })
+  if (globalThis.VantleShare) return // a guest has one session, and no way to another
   provide({
     renderSidebar,
     renderHome,
@@ -18,7 +20,6 @@ export function initNavigation(): void {
     newSession,
     pairing,
     sessionMenu,
-    promptLibrary,
     leaveExpiredSideChat,
     refreshNativeRecent,
   })

@@ -53,7 +53,10 @@ function renderWorkingAgents(): boolean {
   const agents = workingAgents(tracker)
   const button = $('active-children')
   update(button, { hidden: !agents.length })
-  if (!agents.length) return false
+  if (!agents.length) {
+    update(button, { textContent: '', title: '' })
+    return false
+  }
   const uncertain = tracker.unavailable.size > 0
   const names = agents.map(workingAgentLabel).join('、')
   const text = `${uncertain ? unseen : `${agents.length} 个子智能体正在工作`} · ${names}`

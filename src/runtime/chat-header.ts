@@ -4,7 +4,7 @@ import { renderConnection } from '../shell/frame/notices'
 import { hooks, provide } from '../shell/hooks'
 import { activeServerProfile } from '../shell/host'
 import { parsedAddress } from '../shell/links'
-import { agentName, isClaude, isRunning, store } from '../shell/store'
+import { agentName, isClaude, isRunning, isWatching, store } from '../shell/store'
 import type { SessionState } from '../shell/types'
 import { renderActivity } from './activity-line'
 import { fitQuestionLayout } from './composer-popover'
@@ -85,7 +85,7 @@ function renderComposerControls(): void {
   const hasAttachments = store.attachments.length > 0
   const hasContent = hasText || hasAttachments
   const busy = isRunning(chatRunStatus())
-  const watching = globalThis.VantleShare !== undefined && !globalThis.VantleShare.control
+  const watching = isWatching()
   const underWay = store.sending.has(sid) || store.uploadStates.has(sid)
   const closed = !current || underWay || current.status === 'archived' || watching
   const sendTitle = busy ? '加入消息队列' : '发送消息'

@@ -15,6 +15,7 @@ const settingsPage = lateModule(() => import('./settings-page'))
 
 /** What a person sets on the device itself. */
 export function initSettings(): void {
+  if (globalThis.VantleShare) return
   const showAppUpdate = lateDoor(() => import('./app-update'), 'showAppUpdate')
   provide({
     appSettings,

@@ -89,14 +89,16 @@ export function readTabText(key: string): string {
   }
 }
 
-/** `null` removes. What the browser refuses to keep lives as long as the page. */
-export function writeTabText(key: string, text: string | null): void {
+/** `null` removes. Says whether the browser has taken it: what it refuses lives as long as the page. */
+export function writeTabText(key: string, text: string | null): boolean {
   tabTexts.delete(key)
   try {
     if (text === null) sessionStorage.removeItem(key)
     else sessionStorage.setItem(key, text)
+    return true
   } catch {
     if (text !== null) tabTexts.set(key, text)
+    return false
   }
 }
 

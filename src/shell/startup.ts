@@ -1,9 +1,9 @@
-import { errorText, userErrorMessage } from './errors'
+import { errorText, isAbort, userErrorMessage } from './errors'
 import { applyChatFontSize } from './frame/chat-font'
-import { closeForGood, closeLeftSessionPage } from './frame/dialog'
+import { closeForGood, closeLeftSessionPage, emptyDialog } from './frame/dialog'
 import { fetchLatePages } from './frame/late'
 import { connection, toast } from './frame/notices'
-import { setView, showSidebar } from './frame/views'
+import { closeAttachMenu, setView, showSidebar } from './frame/views'
 import { hooks, publish } from './hooks'
 import {
   activeServerProfile,
@@ -16,14 +16,15 @@ import {
 import { openServerPage } from './server-page'
 import { store } from './store'
 import { cached } from './sync/cache'
+import { forgetSessions } from './sync/forget'
 import { outbox } from './sync/outbox'
 import { pendingOutboxes, restoreOutbox } from './sync/outbox-storage'
 import { poll, startLoops } from './sync/poll'
 import { orphanPoll } from './sync/poll-round'
 import { restoreConversationReads } from './sync/read-marks'
 import { recordsChanged } from './sync/records'
-import { closeSession, refreshSessions, selectSession } from './sync/sessions'
-import type { RequestError } from './transport'
+import { changeLists, closeSession, refreshSessions, selectSession } from './sync/sessions'
+import { failureStatus } from './transport'
 import type { NativeRecent, NavigationCache, ServerNavigationHandoff, View } from './types'
 
 const handoffKey = 'server-navigation'
@@ -39,10 +40,13 @@ let retryDelay = firstRetry
 /** Loads the lists and opens the conversation to begin with. Callers at the same time share one run. */
 export function initialize(): Promise<void> {
   clearTimeout(retryTimer)
-  running ??= loadNavigation()
+  if (running) return running
+  const run = loadNavigation()
     .catch(navigationFailed)
-    .finally(() => (running = null))
-  return running
+    .finally(() => {
+      if (running === run) running = null
+    })
+  return (running = run)
 }
 
 async function loadNavigation(): Promise<void> {
@@ -53,7 +57,7 @@ async function loadNavigation(): Promise<void> {
   if (share) {
     await refreshSessions()
     await selectSession(share.sessionId)
-    store.navigationReady = true
+    store.navigationReady = store.paired // unless the guest has been put out meanwhile
     return
   }
   const handoff = readHandoff()
@@ -150,7 +154,7 @@ async function loadOutboxes(): Promise<void> {
 }
 
 function mayPass(error: unknown): boolean {
-  const status = (error as RequestError | null)?.diagnostics?.status
+  const status = failureStatus(error)
   return !status || status >= 500 || status === 408 || status === 429
 }
 
@@ -160,6 +164,7 @@ function showFailure(error: unknown, view: View): void {
 }
 
 function navigationFailed(error: unknown): void {
+  if (globalThis.VantleShare && isAbort(error)) return // the share client begins again when it is time
   const retryable = mayPass(error)
   store.navigationFailure = { profile: activeServerProfile, retryable }
   showFailure(error, 'chat')
@@ -199,10 +204,12 @@ function openNotifiedSession(id: string): Promise<void> {
 
 // A guest's page starts, rests and ends by the word of the share client.
 
+/** Says whether the shared session is open, with its history. */
 async function startSharedChat(): Promise<boolean> {
   store.paired = true
+  connection('') // what went wrong in an earlier login
   await initialize()
-  return store.historyReady
+  return store.historyReady && store.current?.id === globalThis.VantleShare?.sessionId
 }
 
 function resumeSharedChat(): Promise<void> | undefined {
@@ -211,12 +218,22 @@ function resumeSharedChat(): Promise<void> | undefined {
   return poll(store.selecting, true)
 }
 
+/** The guest has lost the right to the conversation: nothing of it stays, in the page or on the device. */
 function stopSharedChat(): void {
-  if (!globalThis.VantleShare) return
-  store.paired = false
-  store.outboxes.clear()
+  running = null // the next login doesn't wait for a start of this one
+  Object.assign(store, { paired: false, navigationReady: false, navigationFailure: null })
+  store.chatTouchActive = false // no finger keeps the messages on the screen
+  hooks.closeReaders?.()
+  hooks.dismissLinkCopyMenu?.()
+  hooks.dismissImageSaveMenu?.()
+  closeAttachMenu()
   closeSession()
-  closeForGood()
+  emptyDialog()
+  const removedSessions = store.sessions.map(({ id }) => id)
+  forgetSessions(removedSessions)
+  const { responding, questionDrafts, elicitationDrafts, claudeSuggestions } = store
+  for (const notes of [responding, questionDrafts, elicitationDrafts, claudeSuggestions]) notes.clear()
+  changeLists({ removedSessions, removedProjects: store.projects.map(({ id }) => id) })
 }
 
 /** Starts the page, after all rooms have opened their doors. */

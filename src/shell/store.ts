@@ -165,6 +165,11 @@ export function isSending(): boolean {
   return store.uploadStates.size > 0 || store.sending.size > 0
 }
 
+/** The page is that of a guest who holds no seat: they read, and can change nothing. */
+export function isWatching(): boolean {
+  return globalThis.VantleShare?.control === false
+}
+
 /** What the user calls a server. A browser knows no profiles, and only the one server. */
 export function serverName(profileId: string): string {
   return store.serverProfiles.find(({ id }) => id === profileId)?.name || '当前服务器'

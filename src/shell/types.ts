@@ -676,6 +676,15 @@ export interface ReaderOptions {
   onClose?(): void
 }
 
+/** What a share lets its guests do, beside reading and writing. */
+export interface ShareCapabilities {
+  session_settings: boolean
+  permission_settings: boolean
+  goals: boolean
+  web_search: boolean
+  file_resources: boolean
+}
+
 /** The page runs for a guest of a shared session. */
 export interface ShareContext {
   id: string
@@ -684,11 +693,14 @@ export interface ShareContext {
   token: string
   request(path: string, body?: unknown, method?: string): Promise<unknown>
   cache: Map<string, unknown>
-  capabilities: { web_search?: boolean; goals?: boolean; [name: string]: unknown }
+  /** As of the last heartbeat; empty before the first. */
+  capabilities: Partial<ShareCapabilities>
+  /** The guest holds a seat. */
   control: boolean
   assetBase: string
+  /** No poll before this time, unless it is forced. */
   retryAt: number
-  resume(): Promise<void>
+  resume(force?: boolean): Promise<void>
 }
 
 declare global {

@@ -43,7 +43,7 @@ export function renderMessages(): void {
   }
   const list = $('message-list')
   if (!store.current) {
-    render(recentSessionsView(), list)
+    render(globalThis.VantleShare ? nothing : recentSessionsView(), list)
     hooks.renderActivity?.()
     updateScrollDown()
     return

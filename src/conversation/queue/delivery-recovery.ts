@@ -6,7 +6,7 @@ import { toast } from '../../shell/frame/notices'
 import { hooks } from '../../shell/hooks'
 import { activeServerProfile } from '../../shell/host'
 import { route } from '../../shell/route'
-import { store } from '../../shell/store'
+import { isWatching, store } from '../../shell/store'
 import { drawDelivery, outbox, persistOutbox } from '../../shell/sync/outbox'
 import { reconcileTimelineOutbox } from '../../shell/sync/receipts'
 import { queueOf } from '../../shell/sync/replies'
@@ -116,7 +116,7 @@ function showDeliveryCheck(sid: string, id: string): void {
   const isOpen = () => store.current?.id === sid
   const paused = isOpen() && store.current?.manually_stopped === true
   const problem = queueRow(id)?.error || outbox(sid).get(id)?.deliveryError
-  const guest = globalThis.VantleShare && !globalThis.VantleShare.control
+  const guest = isWatching()
 
   async function check(): Promise<void> {
     if (!isOpen()) return

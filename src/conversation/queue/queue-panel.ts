@@ -5,7 +5,7 @@ import type { IconName } from '../../shell/frame/icons'
 import { icon } from '../../shell/frame/icons'
 import { iconButton } from '../../shell/frame/parts'
 import { hooks, provide } from '../../shell/hooks'
-import { isClaude, store } from '../../shell/store'
+import { isClaude, isWatching, store } from '../../shell/store'
 import { outbox } from '../../shell/sync/outbox'
 import type { OutboxEntry, QueueEntry } from '../../shell/types'
 import { updateScrollDown } from '../view-position'
@@ -86,8 +86,8 @@ function editHeader(sid: string) {
 function rowView(row: QueueRow, position: number, edited: boolean) {
   const { id, body, status } = row
   const host = 'local' in row ? undefined : row
-  const guest = globalThis.VantleShare && !globalThis.VantleShare.control
-  const locked = Boolean(guest) || host?.sharedEditable === false
+  const guest = isWatching()
+  const locked = guest || host?.sharedEditable === false
   const paused = status === 'editing'
   const state = paused
     ? { icon: 'pencil' as const, title: '编辑中 · 已暂停发送', label: '编辑中 · 已暂停发送' }
@@ -113,7 +113,7 @@ function rowView(row: QueueRow, position: number, edited: boolean) {
     <span class=${status === 'failed' ? 'queue-status pending' : 'queue-status'} role="img" title=${state.title}
       aria-label=${state.label}>${icon(state.icon, state.icon === 'loader-circle' ? 'spin' : '')}</span>
     <span class="queue-text">${body.goal ? '目标 · ' : ''}${text}</span>
-    ${status === 'failed' ? recoverButton(id, Boolean(guest)) : nothing}
+    ${status === 'failed' ? recoverButton(id, guest) : nothing}
     ${button('queue-steer', '补充到当前任务', 'corner-up-left', canSupplement(host), supplement)}
     ${button('queue-edit', '编辑排队消息', 'pencil', waits || paused, editQueued)}
     ${button('queue-cancel', '取消排队', 'x', !leaves, cancelQueued)}

@@ -6,7 +6,7 @@ import { toast } from '../../shell/frame/notices'
 import { hooks, provide } from '../../shell/hooks'
 import { profileKey } from '../../shell/host'
 import { route } from '../../shell/route'
-import { store } from '../../shell/store'
+import { isWatching, store } from '../../shell/store'
 import { localMessage, outbox, persistOutbox } from '../../shell/sync/outbox'
 import { messageId } from '../../shell/text'
 import { api } from '../../shell/transport'
@@ -49,6 +49,12 @@ export function renderApprovals(): void {
 
 /** Opens the panel for a new request. Whoever has closed it is left in peace until then. */
 function showWaiting(keys: string[]): void {
+  if (isWatching()) {
+    // The panel is hidden with the composer, and must not take the conversation's room. A seat opens it anew.
+    seen.clear()
+    if (store.composerPanel) hooks.setComposerPanel?.(null, false)
+    return
+  }
   const fresh = keys.some(key => !seen.has(key))
   if (fresh) $('quick-tools').scrollLeft = 0 // there stands the button that opens the panel
   if (!keys.length) {

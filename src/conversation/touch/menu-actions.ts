@@ -8,7 +8,7 @@ export function appendConversationActions(
   for (const source of message?.querySelectorAll<HTMLButtonElement>('.message-actions button') ?? []) {
     const isRestore = source.matches('.restore-message-files, .rewind-conversation')
     if (selection && !isRestore && !source.matches('.edit-message')) continue
-    if (isRestore && globalThis.VantleShare) continue
+    if (getComputedStyle(source).display === 'none') continue // a guest's page hides some
     const button = document.createElement('button')
     const title = source.matches('.copy-message') ? '复制整条消息' : source.title
     Object.assign(button, { type: 'button', className: 'icon', title, ariaLabel: title })

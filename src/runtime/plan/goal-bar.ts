@@ -36,14 +36,17 @@ export function renderGoalBar(): void {
   if (preview && preview.textContent !== objective) hideGoalPreview()
   $('app').classList.toggle('has-goal', objective !== '')
   update($('active-goal-bar'), { hidden: !objective })
-  if (!goal || !objective) return
+  update($('active-goal-text'), { textContent: objective })
+  if (!goal || !objective) {
+    update($('active-goal-bar'), { ariaLabel: '当前目标' })
+    return
+  }
 
   // Claude Code works on a goal only within a turn.
   const waits = goal.status === 'active' && isClaude() && !isRunning(current?.status)
   const label = waits ? '目标待继续' : (labels[goal.status] ?? '持续目标')
   update($('active-goal-bar'), { ariaLabel: `${label}：${objective}` })
   update($('active-goal-label'), { textContent: label, className: goal.status })
-  update($('active-goal-text'), { textContent: objective })
   renderGoalClock()
 }
 

@@ -214,6 +214,14 @@ export function closeForGood(): void {
   $<HTMLDialogElement>('modal').close()
 }
 
+/** Closes the dialog, and takes out of the document what it has shown last. */
+export function emptyDialog(): void {
+  closeForGood()
+  render(nothing, $('modal-body'))
+  Object.assign($('modal-title'), { textContent: '', title: '' })
+  showError('')
+}
+
 /** Another session is open now, or none: the buttons of the former one's page would act on the wrong one. */
 export function closeLeftSessionPage(): void {
   if (current?.session && current.session !== store.current?.id) closeForGood()

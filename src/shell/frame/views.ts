@@ -23,7 +23,7 @@ export function setView(wanted: View): void {
   if (view !== 'chat') hideKeyboard()
 
   store.appView = view
-  writePreference('view', view)
+  if (!globalThis.VantleShare) writePreference('view', view) // the app may live at the same origin
   const app = $('app')
   app.dataset.view = view
   document.body.dataset.view = view

@@ -7,6 +7,7 @@ const openTime = 3_000
 
 /** The cache of all servers; null where the device has none, and the app works from the host alone. */
 export function historyDatabase(): Promise<IDBDatabase | null> {
+  if (globalThis.VantleShare) return Promise.resolve(null) // a guest's conversation stays in memory
   database ??= openDatabase().then(db => {
     if (!db) database = undefined // the next call may be luckier
     return db

@@ -158,7 +158,7 @@ export async function selectSession(id: string): Promise<void> {
   setView('chat')
   hooks.resizeInput?.() // a hidden field has no height to measure
   store.selectedProject = row.project_id
-  writePreference('project', row.project_id)
+  if (!globalThis.VantleShare) writePreference('project', row.project_id)
   writePreference(profileKey('session'), id)
 
   const [saved, details, unsent] = await Promise.all([

@@ -1,5 +1,5 @@
 import { route } from '../route'
-import { store } from '../store'
+import { isWatching, store } from '../store'
 import { api, failureStatus } from '../transport'
 import type { MessageBody, OutboxEntry, QueueReceipt, QueueStatus } from '../types'
 import { unlessDead } from './dead-request'
@@ -32,8 +32,7 @@ async function submitMessage(sid: string, id: string, body: MessageBody): Promis
 
 /** Submits a session's unsent messages, one after the other. A refused or failing one holds back those behind it. */
 export async function flushOutbox(sid: string): Promise<void> {
-  const guest = globalThis.VantleShare
-  const mayWork = () => store.paired && navigator.onLine && (!guest || guest.control)
+  const mayWork = () => store.paired && navigator.onLine && !isWatching()
   if (!mayWork() || store.outboxSubmitters.has(sid) || !store.outboxes.get(sid)?.size) return
   const lock = Symbol(sid)
   store.outboxSubmitters.set(sid, lock)

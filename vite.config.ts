@@ -1,9 +1,12 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { playwright } from '@vitest/browser-playwright'
 import { build, type Plugin, type Rolldown } from 'vite'
 import { defineConfig } from 'vitest/config'
 import { pagePackages } from './scripts/page-packages.ts'
 import { findChromium } from './scripts/programs.ts'
 import { viewerFiles } from './scripts/viewer-files.ts'
+import { guestMarkup } from './src/sharing/guest/markup.ts'
 import { fillIcons } from './src/shell/frame/icons.ts'
 
 /** Leaves out the .woff and .ttf copies of each font (1 MB). */
@@ -19,6 +22,18 @@ const woff2Only: Plugin = {
 /** Draws the icons of index.html, so that they stand in the first frame. */
 const frameIcons: Plugin = { name: 'frame-icons', transformIndexHtml: { order: 'pre', handler: fillIcons } }
 
+const guestHtml = join(import.meta.dirname, 'share/index.html')
+
+/** The second page of the build. It has no file of its own: its markup is the app's. */
+const guestPage: Plugin = {
+  name: 'guest-page',
+  resolveId: { filter: { id: /share[/\\]index\.html$/ }, handler: () => guestHtml },
+  load: {
+    filter: { id: /share[/\\]index\.html$/ },
+    handler: () => guestMarkup(readFileSync(join(import.meta.dirname, 'index.html'), 'utf8')),
+  },
+}
+
 /** The bridge object must stand before the theme and all modules: a classic script, and so a build of its own. */
 const nativeScript: Plugin = {
   name: 'native-script',
@@ -32,7 +47,7 @@ const nativeScript: Plugin = {
 
 export default defineConfig({
   base: './', // the app works at any path
-  plugins: [frameIcons, nativeScript, woff2Only, viewerFiles()],
+  plugins: [frameIcons, guestPage, nativeScript, woff2Only, viewerFiles()],
   worker: { format: 'es' },
   // A package that Vite discovers while a page runs makes it reload that page, in the middle of a test.
   optimizeDeps: { include: pagePackages(), noDiscovery: true },
@@ -40,7 +55,7 @@ export default defineConfig({
   build: {
     assetsInlineLimit: 0, // the page's policy blocks fonts in data: addresses
     rolldownOptions: {
-      input: { main: 'index.html' },
+      input: { main: 'index.html', share: guestHtml },
       // Vite's default compression makes the sanitiser three times slower
       output: { minify: { compress: false, mangle: true, codegen: true } },
     },

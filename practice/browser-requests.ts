@@ -1,5 +1,5 @@
 import type { HostReply, HostRequest } from './connector/connector'
-import { refuseUnpaired } from './connector/system'
+import { isGuestCall, refuseUnpaired } from './connector/system'
 import type { PracticeHost } from './host'
 
 const base = '/vantle-api'
@@ -8,18 +8,20 @@ const base = '/vantle-api'
 export function browserRequests(window: Window & typeof globalThis, host: PracticeHost) {
   const realFetch = window.fetch.bind(window)
 
-  /** A host that is out of reach doesn't even ask for a pairing. */
-  async function answer(request: HostRequest, authorization: string | null): Promise<HostReply> {
+  /** The request has the path that the page has asked for. A host out of reach doesn't even ask for a pairing. */
+  async function answer(asked: HostRequest, authorization: string | null): Promise<HostReply> {
+    if (isGuestCall(asked.path)) return host.handle({ ...asked, authorization })
+    const request = { ...asked, path: asked.path.slice(base.length) }
     return (host.offline ? null : refuseUnpaired(request, authorization)) ?? host.handle(request)
   }
 
   async function fetch(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
     const url = String(input)
-    if (!url.startsWith(base)) return realFetch(input, init)
+    if (!url.startsWith(base) && !isGuestCall(url)) return realFetch(input, init)
     const { method = 'GET', body, signal } = init
     const request = {
       method,
-      path: url.slice(base.length),
+      path: url,
       body: body ? JSON.parse(String(body)) : undefined,
     }
     try {
@@ -48,7 +50,7 @@ export function browserRequests(window: Window & typeof globalThis, host: Practi
     stop = new AbortController()
 
     open(_method: string, url: string): void {
-      this.path = url.slice(url.indexOf(base) + base.length)
+      this.path = url
     }
     setRequestHeader(name: string, value: string): void {
       if (name.toLowerCase() === 'authorization') this.authorization = value

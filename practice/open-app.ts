@@ -86,7 +86,7 @@ export async function openApp(host: PracticeHost, options: AppOptions = {}): Pro
   })
 }
 
-async function clearStorage(): Promise<void> {
+export async function clearStorage(): Promise<void> {
   if (document.querySelector('iframe')) throw new Error('another page is still open: close it first')
   localStorage.clear()
   sessionStorage.clear()

@@ -20,7 +20,7 @@ import {
   type HostRequest,
   unreachable,
 } from './connector/connector'
-import { connectorVersion, pairingCode, refuseUnpaired } from './connector/system'
+import { connectorVersion, isGuestCall, pairingCode, refuseUnpaired } from './connector/system'
 import { bodyOf } from './machine/http'
 import { listenForPractice, useOwnShell } from './machine/local'
 import { madeUpMachine } from './machine/machine'
@@ -110,17 +110,24 @@ async function answer(
   const { method = 'GET', url = '/', headers } = request
   const practicePage = authorizationPage(url)
   if (practicePage) return void response.writeHead(200, { 'Content-Type': htmlType }).end(practicePage)
-  if (!url.startsWith(`${base}/`)) return serveFile(root, request, response)
+  if (!isHostCall(url)) return servePage(request, response)
 
-  const call = {
-    method,
-    path: url.slice(base.length),
-    body: await bodyOf(request, headers['content-type']),
-    signal,
-  }
+  const { authorization } = headers
+  const guest = isGuestCall(url)
+  const path = guest ? url : url.slice(base.length)
+  const call = { method, path, body: await bodyOf(request, headers['content-type']), signal, authorization }
+  const refusal = guest ? null : refuseUnpaired(call, authorization)
   const { connector } = machineOf(practiceServer)
-  const reply = refuseUnpaired(call, headers.authorization) ?? (await connector!.handle(call))
-  sendReply(response, reply, acceptsGzip(request))
+  sendReply(response, refusal ?? (await connector!.handle(call)), acceptsGzip(request))
+}
+
+const isHostCall = (url: string) => url.startsWith(`${base}/`) || isGuestCall(url)
+
+/** Every share has the same page. Its address has no final "/": the page finds its files one folder up. */
+async function servePage(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const [, share, slash] = /^(\/share\/[\w-]+)(\/?)(?:\?|$)/.exec(request.url ?? '') ?? []
+  if (slash) response.writeHead(308, { Location: share }).end()
+  else await serveFile(root, request, response, share && '/share/index.html')
 }
 
 function sendReply(response: ServerResponse, { status, body }: HostReply, gzip: boolean): void {
@@ -135,8 +142,8 @@ function sendReply(response: ServerResponse, { status, body }: HostReply, gzip: 
 }
 
 const browserMode = createServer(answering(answer, console.error))
-browserMode.prependListener('request', ({ url, socket }) => {
-  if (power.signal.aborted && url?.startsWith(`${base}/`)) socket.destroy()
+browserMode.prependListener('request', ({ url = '', socket }) => {
+  if (power.signal.aborted && isHostCall(url)) socket.destroy()
 })
 
 // The start

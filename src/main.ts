@@ -9,6 +9,7 @@ import { initNavigation } from './navigation/index'
 import { initRuntime } from './runtime/index'
 import { initServers } from './servers/index'
 import { initSettings } from './settings/index'
+import { initSharing } from './sharing/index'
 import { initShell } from './shell/index'
 import { startPage } from './shell/startup'
 import { initTerminal } from './terminal/index'
@@ -22,6 +23,7 @@ initRuntime()
 initTerminal()
 initFiles()
 initGateway()
+initSharing()
 initAgentConfig()
 initSettings()
 initFrameButtons()

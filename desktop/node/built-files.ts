@@ -28,13 +28,14 @@ export async function serveFile(
   root: string,
   request: IncomingMessage,
   response: ServerResponse,
+  url = request.url ?? '/',
 ): Promise<void> {
-  const file = fileOf(root, request.url ?? '/')
+  const file = fileOf(root, url)
   if (!file) return refuse(response, 404, '找不到这个文件')
   const extension = extname(file)
   const gzip = compressed.has(extension) && acceptsGzip(request)
   // Built files carry a hash of their content in their name, or the time of the build in their address.
-  const lasting = /-[\w-]{8}\.\w+$/.test(file) || request.url?.includes('?built=')
+  const lasting = /-[\w-]{8}\.\w+$/.test(file) || url.includes('?built=')
   response.writeHead(200, {
     'Content-Type': types[extension] ?? 'application/octet-stream',
     'Cache-Control': lasting ? 'public, max-age=31536000, immutable' : 'no-cache',

@@ -17,6 +17,10 @@ import { queueAnswers } from './queue'
 import { requestAnswers } from './requests'
 import { runtimeAnswers } from './runtime/index'
 import { sessionAnswers } from './sessions'
+import { type AppCall, answerGuest } from './sharing/guest-calls'
+import { admit, guestAnswers } from './sharing/guests'
+import { randomHex } from './sharing/records'
+import { shareAnswers } from './sharing/shares'
 import { connectorVersion, systemAnswers } from './system'
 import { agentProjectAnswers } from './threads/agent-projects'
 import { type HostThread, threadAnswers } from './threads/threads'
@@ -27,9 +31,11 @@ import { smallWorld } from './worlds/small'
 
 export interface HostRequest {
   method: string
-  /** With its query, without any prefix. */
+  /** With its query. The owner's has no prefix, a guest's begins with "/share/". */
   path: string
   body?: unknown
+  /** The header of a guest. The owner's has been checked before. */
+  authorization?: string | null
   signal?: AbortSignal
 }
 
@@ -89,6 +95,8 @@ const answers: Answers = {
   ...newProjectAnswers,
   ...officePushAnswers,
   ...sessionAnswers,
+  ...shareAnswers,
+  ...guestAnswers,
   ...lifecycleAnswers,
   ...recoveryAnswers,
   ...workViewAnswers,
@@ -105,9 +113,9 @@ const answers: Answers = {
   ...projectFileAnswers,
 }
 
-const routes = Object.entries(answers).map(([call, answer]) => {
-  const [method, path = ''] = call.split(' ')
-  return { method, answer, pattern: new RegExp(`^${path.replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`) }
+const routes = Object.entries(answers).map(([name, answer]) => {
+  const [method, path = ''] = name.split(' ')
+  return { name, method, answer, pattern: new RegExp(`^${path.replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`) }
 })
 
 /** The connector's API from memory, over made-up projects and scripted agents. */
@@ -127,6 +135,7 @@ export function createConnector(options: ConnectorOptions = {}): Connector {
     replyFlags: {},
     origin: options.origin ?? 'https://practice.example.net',
     publicUrl: '',
+    shares: new Map(),
     disk: furnishedDisk(now),
     convertModel: options.convertModel,
     cli: options.cli ?? 'tmux',
@@ -146,12 +155,37 @@ export function createConnector(options: ConnectorOptions = {}): Connector {
 
 /** Only a session with 32 hex digits has a work view. */
 function randomId(kind: string): string {
-  if (kind === 'session')
-    return Array.from({ length: 32 }, () => Math.floor(16 * Math.random()).toString(16)).join('')
+  if (kind === 'session') return randomHex(16)
   return `${kind}-${Math.random().toString(36).slice(2, 12)}`
 }
 
-async function handle(world: World, { method, path, body, signal }: HostRequest): Promise<HostReply> {
+async function handle(world: World, request: HostRequest): Promise<HostReply> {
+  try {
+    const reply = await answer(world, request)
+    if (reply instanceof Uint8Array) return { status: 200, body: reply }
+    return { status: 200, body: JSON.parse(JSON.stringify(reply)) } // as on the wire: nothing is shared
+  } catch (error) {
+    if (request.signal?.aborted || !(error instanceof Refusal)) throw error
+    return { status: error.status, body: error.message ? { detail: error.message } : {} }
+  }
+}
+
+async function answer(world: World, request: HostRequest): Promise<unknown> {
+  const [, shareId, path] = /^\/share\/([^/?]+)\/api(\/.*)$/.exec(request.path) ?? []
+  if (path) {
+    const reply = await answerGuest(admit(world, shareId, request), findCall(world, { ...request, path }))
+    admit(world, shareId, request) // who was put out while the call waited gets no more news
+    return reply
+  }
+  const found = findCall(world, request)
+  if (found) return found.answer(found.call)
+  throw new Refusal(404, `练习服务器不认识这个请求：${request.method} ${request.path.split('?')[0]}`)
+}
+
+function findCall(
+  world: World,
+  { method, path, body, signal, authorization }: HostRequest,
+): AppCall | undefined {
   const [pathname = '', query] = path.split('?')
   for (const route of routes) {
     const match = route.method === method && route.pattern.exec(pathname)
@@ -159,16 +193,8 @@ async function handle(world: World, { method, path, body, signal }: HostRequest)
     const params = Object.fromEntries(
       Object.entries(match.groups ?? {}).map(([name, value]) => [name, decodeURIComponent(value)]),
     )
-    try {
-      const call = { params, query: new URLSearchParams(query), body: body ?? {}, signal }
-      const reply = await route.answer(world, call)
-      if (reply instanceof Uint8Array) return { status: 200, body: reply }
-      return { status: 200, body: JSON.parse(JSON.stringify(reply)) } // as on the wire: nothing is shared
-    } catch (error) {
-      if (signal?.aborted) throw error
-      if (error instanceof Refusal) return { status: error.status, body: { detail: error.message } }
-      throw error
-    }
+    const call = { params, query: new URLSearchParams(query), body: body ?? {}, signal, authorization }
+    return { name: route.name, call, answer: call => route.answer(world, call) }
   }
-  return { status: 404, body: { detail: `练习服务器不认识这个请求：${method} ${pathname}` } }
+  return undefined
 }

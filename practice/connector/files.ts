@@ -93,7 +93,7 @@ export const fileAnswers: Answers = {
 
 function store(world: World, { params }: Call, file: StoredFile, name: string): AttachmentItem {
   sessionOf(world, params.sid)
-  world.uploads.set(name, file)
+  world.uploads.set(name, { ...file, sessionId: params.sid })
   const path = `uploads/${name}`
   return { name, path, absolutePath: `${projectPath(world, params.sid)}/${path}`, size: file.bytes.length }
 }

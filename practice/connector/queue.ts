@@ -2,6 +2,7 @@ import { isHeld } from '../../src/agent-config/effective-settings'
 import type { MessageBody, QueueEntry, QueueReceipt } from '../../src/shell/types'
 import { awaitsSettings, deliver, isCutOff, isFree, sendNext } from './agents/work'
 import { emit } from './events'
+import type { Guest } from './sharing/records'
 import {
   type Answers,
   type Call,
@@ -17,11 +18,11 @@ import {
 export const queueAnswers: Answers = {
   'GET /sessions/:sid/queue': (world, { params }) => ({ queue: queueRows(sessionOf(world, params.sid)) }),
 
-  'POST /sessions/:sid/queue': (world, { params, body }) => {
+  'POST /sessions/:sid/queue': (world, { params, body, guest }) => {
     const session = sessionOf(world, params.sid)
     const { id, ...message } = body
     const known = session.messages.get(id)
-    if (!known) take(world, session, id, message)
+    if (!known) take(world, session, id, message, guest)
     return receipt(session, id)
   },
 
@@ -99,11 +100,11 @@ function taken(session: HostSession, body: MessageBody, status: TakenMessage['st
   return { status, body, revision: session.state.history_revision ?? 0, shown: false }
 }
 
-export function take(world: World, session: HostSession, id: string, body: MessageBody): void {
+export function take(world: World, session: HostSession, id: string, body: MessageBody, guest?: Guest): void {
   const { status } = session.state
   if (status === 'archived') throw new Refusal(409, '会话已归档，请先恢复会话')
   if (status === 'deleting') throw new Refusal(409, '会话正在删除')
-  const message = taken(session, body, 'queued')
+  const message = { ...taken(session, body, 'queued'), guest }
   session.messages.set(id, message)
   // What the agent takes at once already stands in the conversation.
   message.shown = isFree(session) && !awaitsSettings(session) && !session.queue.length

@@ -5,7 +5,7 @@ import { type Answers, type HostSession, Refusal, sessionOf, update, type World 
 // What an agent asks of the user: approvals, questions and forms.
 
 export const requestAnswers: Answers = {
-  'POST /sessions/:sid/respond': (world, { params, body }) => {
+  'POST /sessions/:sid/respond': (world, { params, body, guest }) => {
     const session = sessionOf(world, params.sid)
     if (session.messages.has(body.message_id)) return {}
     const key = JSON.stringify(body.requestId)
@@ -17,6 +17,7 @@ export const requestAnswers: Answers = {
       body: { text: '', images: [] },
       revision: 0,
       shown: false,
+      guest,
     })
     session.requests = session.requests.filter(other => other !== request)
     const { questions, displayAnswer } = request.payload
@@ -38,7 +39,9 @@ function echo(
   const text = questions
     .flatMap(({ id, question, isSecret }) => [question, ...(isSecret ? [] : (answers[id]?.answers ?? []))])
     .join('\n')
-  const item = { id: `answer-${clientId}`, type: 'userMessage', clientId, content: [{ type: 'text', text }] }
+  const sharedAuthor = session.messages.get(clientId)?.guest?.name
+  const content = [{ type: 'text', text }]
+  const item = { id: `answer-${clientId}`, type: 'userMessage', clientId, content, sharedAuthor }
   emit(world, session, 'item/completed', { item, turnId: session.state.turn_id })
 }
 

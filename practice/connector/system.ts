@@ -29,6 +29,9 @@ export const systemAnswers: Answers = {
   },
 }
 
+/** A call below a share's address. It keeps its whole path, and needs no pairing. */
+export const isGuestCall = (url: string) => /^\/share\/[^/?]+\/[^?]/.test(url)
+
 /** What a browser gets that has not been paired. */
 export function refuseUnpaired(
   { method, path }: HostRequest,

@@ -16,6 +16,7 @@ import type { Disk } from './disk/disk'
 import type { Gateway } from './gateway/suppliers'
 import type { HostOfficePush } from './office-push'
 import { emptyRuntime, type RuntimeRecords } from './runtime/records'
+import type { Guest, HostShare } from './sharing/records'
 import type { HostThread } from './threads/threads'
 import type { ClaudeProject } from './worlds/claude/project'
 
@@ -42,6 +43,7 @@ export interface World {
   origin: string
   /** Where guests reach them from outside. Empty while sharing is local only. */
   publicUrl: string
+  shares: Map<string, HostShare>
   /** Of the connector. */
   version: string
   /** How many times faster than life the agents work. */
@@ -86,6 +88,8 @@ export interface HostSession {
   /** What the agent's program was started with, of the settings that it reads only then. */
   startedWith: { promptSuggestions: boolean }
   takeovers: TakeoverReceipt[]
+  /** The seats for guests, over all its shares. */
+  maxControllers: number
   quirks: SessionQuirks
   /** Called at the next change. */
   waiting: Set<() => void>
@@ -106,6 +110,8 @@ export interface TakenMessage {
   body: MessageBody
   revision: number
   shown: boolean
+  /** Who has written it, unless the owner has. */
+  guest?: Guest
 }
 
 export interface OpenRequest extends PendingRequest {
@@ -123,6 +129,8 @@ export interface StoredFile {
   name: string
   type: string
   bytes: Uint8Array
+  /** The session that it was sent to. */
+  sessionId?: string
 }
 
 /** The host says no. The text is shown to the user. */
@@ -142,6 +150,9 @@ export interface Call {
   // biome-ignore lint/suspicious/noExplicitAny: each call has a body of its own, read where it is answered
   body: any
   signal?: AbortSignal
+  authorization?: string | null
+  /** Who calls, unless the owner does. */
+  guest?: Guest
 }
 
 /** Answers by 'POST /sessions/:sid/queue'. */
@@ -185,6 +196,7 @@ export function addSession(world: World, state: Partial<SessionState> & { id: st
     workView: false,
     startedWith: { promptSuggestions: Boolean(state.claude_prompt_suggestions) },
     takeovers: [],
+    maxControllers: 3,
     quirks: {},
     waiting: new Set(),
   }

@@ -126,6 +126,7 @@ export function deliver(world: World, session: HostSession, { id, body }: QueueE
     clientId: id,
     content: content(world, body),
     goal: body.goal,
+    sharedAuthor: session.messages.get(id)?.guest?.name,
   }
   emit(world, session, 'item/completed', { item, turnId: session.state.turn_id })
 }

@@ -6,6 +6,7 @@ import { failureChart } from '../files'
 import { supplierId } from '../gateway/suppliers'
 import { demonstrateOfficePush } from '../office-push'
 import { take } from '../queue'
+import { demonstrateShares } from '../sharing/shares'
 import { addSession, type HostSession, sessionOf, update, type World } from '../world'
 import { agentThreads } from './agent-threads'
 import { longConversation } from './long-conversation'
@@ -58,6 +59,7 @@ export function demonstration(world: World): void {
   ])
   working('release', 'ops-scripts', '发布 2.8.0', 12 * minute, ['准备发布 2.8.0，需要的信息用表单问我。'])
   past('error-codes', 'data-import', '整理导入脚本的错误码', 25 * minute, everyCard)
+  demonstrateShares(world, demoId('error-codes'))
   past(
     'search-tests',
     'acme-web',

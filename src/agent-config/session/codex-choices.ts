@@ -1,4 +1,5 @@
 import { listOf } from '../../shell/border'
+import { everyEffort } from '../../shell/efforts'
 import type { CodexModel } from './records'
 
 // What the settings of a Codex session offer.
@@ -8,8 +9,6 @@ export interface Efforts {
   levels: string[]
   chosen: string
 }
-
-const everyEffort = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra']
 
 /** Before it is known what the model can do. */
 export function anyEffort(effort = ''): Efforts {

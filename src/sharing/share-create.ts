@@ -1,0 +1,94 @@
+import { html } from 'lit-html'
+import { openPage } from '../shell/frame/dialog'
+import { disclosure } from '../shell/frame/disclosure'
+import { choiceField, optionsOf, textField } from '../shell/frame/fields'
+import { icon } from '../shell/frame/icons'
+import { commandButton } from '../shell/frame/parts'
+import { hooks } from '../shell/hooks'
+import type { CreatedShare, ShareRole } from './records'
+import { capabilitiesOf, shareCapabilityFields } from './share-capabilities'
+import { copyField, limitField } from './share-fields'
+import { createShare } from './shares'
+
+const roles: Record<ShareRole, string> = {
+  collaborate: '协作 · 可继续会话',
+  view: '只读 · 查看历史和实时回复',
+}
+
+export function createSessionShare(sid: string, maxControllers: number, accessUrl?: string): void {
+  const page = openPage('create-session-share', '创建共享', { session: sid })
+  let form = {
+    name: '研究协作',
+    role: 'collaborate' as ShareRole,
+    hours: '24',
+    limit: String(maxControllers),
+    capabilities: capabilitiesOf(),
+  }
+
+  function change(fields: Partial<typeof form>): void {
+    form = { ...form, ...fields }
+    draw()
+  }
+
+  function create(): Promise<CreatedShare> {
+    const { name, role, hours, limit, capabilities } = form
+    const numbers = { expires_hours: Number(hours), max_controllers: Number(limit) }
+    return createShare(sid, { name: name.trim(), role, ...numbers, capabilities })
+  }
+
+  const submit = (event: Event) => page.change(event, create, created => showCreated(sid, created))
+
+  function draw(): void {
+    page.draw(html`<form @submit=${submit}>
+      ${textField({
+        id: 'share-name',
+        label: '名称',
+        value: form.name,
+        maxLength: 60,
+        required: true,
+        plain: true,
+        change: name => change({ name }),
+      })}
+      <p class="note share-addresses">${accessUrl ? `共享入口：${accessUrl}` : '访问范围：会话所在主机本地'}</p>
+      ${choiceField({
+        id: 'share-role',
+        label: '权限',
+        value: form.role,
+        options: optionsOf(roles),
+        change: role => change({ role: role as ShareRole }),
+      })}
+      <div class="field-pair">
+        ${textField({
+          id: 'share-hours',
+          label: '有效期（小时）',
+          value: form.hours,
+          range: { min: 1, max: 720 },
+          required: true,
+          change: hours => change({ hours }),
+        })}
+        ${limitField('协作人数上限', form.limit, limit => change({ limit }))}
+      </div>
+      <div class="banner">
+        ${icon('shield-alert')}<div>协作访客使用当前 Agent 的工具权限，可运行命令。仅向可信参与者开放。</div>
+      </div>
+      ${disclosure({
+        summary: '开放能力',
+        content: () => shareCapabilityFields(form.capabilities, capabilities => change({ capabilities })),
+      })}
+      <div class="dialog-actions">
+        ${commandButton({ text: '返回', click: () => hooks.showSessionSharing?.(sid) })}
+        ${commandButton({ id: 'share-submit', text: '创建共享', primary: true })}
+      </div>
+    </form>`)
+  }
+  draw()
+}
+
+function showCreated(sid: string, { url = '', token }: CreatedShare): void {
+  openPage('session-share-created', '共享已创建', { session: sid }).draw(html`
+    ${copyField('访问地址', url)}
+    ${copyField('共享令牌', token, 'password')}
+    <div class="dialog-actions">
+      ${commandButton({ text: '管理共享', primary: true, click: () => hooks.showSessionSharing?.(sid) })}
+    </div>`)
+}

@@ -1,0 +1,106 @@
+import { listOf } from '../shell/border'
+import { toast } from '../shell/frame/notices'
+import { activeServerProfile } from '../shell/host'
+import { route } from '../shell/route'
+import { store } from '../shell/store'
+import { changeLists, readSinceLastChange } from '../shell/sync/sessions'
+import { api } from '../shell/transport'
+import type { ShareCapabilities } from '../shell/types'
+import type { CreatedShare, IssuedToken, NewShare, SessionShare, ShareList } from './records'
+import { rememberShareToken, savedShareToken } from './share-tokens'
+
+// The owner's calls. Each keeps or forgets its token and sets the badge itself: the page may be gone by then.
+
+/** The shares of a session as they were read. */
+export interface SessionSharing extends ShareList {
+  sid: string
+  /** The tokens that this device has, by share. */
+  tokens: Map<string, string>
+}
+
+export async function readSharing(sid: string): Promise<SessionSharing> {
+  // A list from before a renewal would make the new token look out of date.
+  const reply = await readSinceLastChange(() => api<Partial<ShareList>>(route`/sessions/${sid}/shares`))
+  if (!Array.isArray(reply.shares)) throw new Error('共享列表响应不完整，请稍后重试')
+  const shares = reply.shares.filter(({ id }) => id).map(usableShare)
+  updateSessionSharingBadge(sid, shares)
+  return {
+    ...reply,
+    sid,
+    shares,
+    maxControllers: reply.maxControllers ?? 3,
+    controllers: listOf(reply.controllers),
+    tokens: new Map(shares.map(share => [share.id, savedShareToken(activeServerProfile, share)])),
+  }
+}
+
+function usableShare(share: SessionShare): SessionShare {
+  const { name = '', url = '', expires = 0, capabilities = {}, participants } = share
+  return { ...share, name, url, expires, capabilities, participants: listOf(participants) }
+}
+
+export async function createShare(sid: string, wanted: NewShare): Promise<CreatedShare> {
+  const created = await api<CreatedShare>(route`/sessions/${sid}/shares`, wanted)
+  keepToken(created.id, created)
+  const { shared_until = 0 } = store.sessions.find(({ id }) => id === sid) ?? {}
+  updateSessionSharingBadge(sid, [{ expires: shared_until }, created])
+  return created
+}
+
+export async function renewToken({ sid, shares }: SessionSharing, id: string): Promise<void> {
+  const stored = keepToken(id, await api<IssuedToken>(route`/session-shares/${id}/rotate`, {}))
+  updateSessionSharingBadge(sid, shares) // counts as a change: a list on its way is read again
+  if (stored) toast('已重新生成令牌，现有访客已退出') // else the warning must stay in view
+}
+
+function keepToken(id: string | undefined, { token, token_revision }: Partial<IssuedToken>): boolean {
+  if (!id || !token) throw new Error('未收到共享令牌，操作结果尚未确认，请在共享列表中核对')
+  return rememberShareToken(activeServerProfile, id, token, token_revision)
+}
+
+/** The share stays in the list, as one that has ended. */
+export function revokeShare(sharing: SessionSharing, id: string): Promise<void> {
+  return endShare(sharing, id, route`/session-shares/${id}`)
+}
+
+export function deleteShare(sharing: SessionSharing, id: string): Promise<void> {
+  return endShare(sharing, id, route`/session-shares/${id}/record`)
+}
+
+async function endShare({ sid, shares }: SessionSharing, id: string, path: string): Promise<void> {
+  await api(path, undefined, 'DELETE')
+  rememberShareToken(activeServerProfile, id)
+  const others = shares.filter(share => share.id !== id)
+  updateSessionSharingBadge(sid, others)
+}
+
+export function saveLimit({ sid, settingsProtocol, maxControllers }: SessionSharing, limit: number) {
+  const expected = settingsProtocol === 1 && { expected_max_controllers: maxControllers }
+  return api(route`/sessions/${sid}/shares/limit`, { max_controllers: limit, ...expected }, 'PUT')
+}
+
+export function saveCapabilities(
+  sharing: SessionSharing,
+  share: SessionShare,
+  capabilities: ShareCapabilities,
+) {
+  const expected = sharing.settingsProtocol === 1 && {
+    expected_session_id: sharing.sid,
+    expected_token_revision: share.token_revision,
+    expected_settings_revision: share.settings_revision,
+  }
+  return api(route`/session-shares/${share.id}`, { capabilities, ...expected }, 'PUT')
+}
+
+export function removeGuest(id: string, guestId: string) {
+  return api(route`/session-shares/${id}/participants/${guestId}`, undefined, 'DELETE')
+}
+
+/** A session's row wears its badge until the last of these shares ends. */
+export function updateSessionSharingBadge(
+  sid: string,
+  shares: Pick<SessionShare, 'expires' | 'revoked'>[],
+): void {
+  const shared_until = Math.max(0, ...shares.map(({ revoked, expires }) => (revoked ? 0 : expires || 0)))
+  changeLists({ revise: session => (session.id === sid ? { ...session, shared_until } : session) })
+}

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { build, type Rolldown } from 'vite'
-import { pairedToken } from '../../../practice/connector/system'
+import { isGuestCall, pairedToken } from '../../../practice/connector/system'
 import type { PracticeHost } from '../../../practice/host'
 import { findChromium } from '../../programs'
 
@@ -40,23 +40,26 @@ interface AppOptions {
   awaited?: string[]
   /** A `….page.ts` that runs before the app, to give it a `Native`, say. Its exports are `calls`. */
   before?: string
+  /** The id of a share: its guest's page opens in the app's place. */
+  share?: string
 }
 
 /** The app in a browser profile of its own. Its files and the host's replies come from this process. */
 export async function openApp(host: PracticeHost, options: AppOptions = {}): Promise<Page> {
-  const { viewport = { width: 390, height: 844 }, awaited = [], before } = options
+  const { viewport = { width: 390, height: 844 }, awaited = [], before, share } = options
   const folder = await builtApp()
   const context = await (await benchBrowser()).newContext({ viewport })
   await context.route(`${address}**`, async route => {
     const request = route.request()
     const { pathname, search } = new URL(request.url())
-    const [, call] = pathname.split('/vantle-api')
-    if (call === undefined) {
+    if (!isHostCall(request.url())) {
       await route.fulfill({ path: fileOf(folder, request.url()) })
       return
     }
     const body = request.postDataJSON()
-    const reply = await host.handle({ method: request.method(), path: call + search, body })
+    const path = pathname.replace('/vantle-api', '') + search
+    const { authorization } = request.headers()
+    const reply = await host.handle({ method: request.method(), path, body, authorization })
     await route.fulfill({ status: reply.status, json: reply.body }).catch(() => {}) // the page has gone on
   })
   // The loader of this script marks each function by a helper that the page lacks.
@@ -65,7 +68,7 @@ export async function openApp(host: PracticeHost, options: AppOptions = {}): Pro
   if (before) await context.addInitScript(await bundle(before))
   const page = await context.newPage()
   page.on('pageerror', error => console.error(error))
-  await page.goto(address)
+  await page.goto(share ? `${address}share/${share}` : address)
   return page
 }
 
@@ -89,7 +92,9 @@ export async function firstLoad(page: Page): Promise<number> {
     return [location.href, ...fetched.map(({ name }) => name)]
   })
   const folder = await builtApp()
-  const code = [...new Set(urls)].filter(url => url.startsWith(address) && !/\/vantle-api|\.woff2$/.test(url))
+  const code = [...new Set(urls)].filter(
+    url => url.startsWith(address) && !isHostCall(url) && !url.endsWith('.woff2'),
+  )
   return code.reduce((sum, url) => sum + gzipSync(readFileSync(fileOf(folder, url))).length, 0) / 1_000
 }
 
@@ -109,8 +114,13 @@ async function buildApp(): Promise<string> {
   return outDir
 }
 
+function isHostCall(url: string): boolean {
+  const { pathname } = new URL(url)
+  return pathname.startsWith('/vantle-api/') || isGuestCall(pathname)
+}
+
 function fileOf(folder: string, url: string): string {
-  return join(folder, new URL(url).pathname.replace(/\/$/, '/index.html'))
+  return join(folder, new URL(url).pathname.replace(/^(\/share)\/.*|\/$/, '$1/index.html'))
 }
 
 async function bundle(file: string): Promise<string> {

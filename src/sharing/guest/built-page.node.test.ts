@@ -1,0 +1,54 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium } from 'playwright-core'
+import { assert, onTestFinished, test } from 'vitest'
+import { pairedToken } from '../../../practice/connector/system'
+import { demoId } from '../../../practice/connector/worlds/demonstration'
+import { patiently } from '../../../practice/harness/core-page'
+import { npmStart } from '../../../practice/harness/node/start'
+import { findChromium } from '../../../scripts/programs'
+import type { CreatedShare } from '../records'
+
+/** It may have to build the app first. */
+const timeout = 600_000
+
+test('the built page finds its files from the address of a share, also the late ones', {
+  timeout,
+}, async () => {
+  const home = mkdtempSync(join(tmpdir(), 'vantle-data-'))
+  const [app, browser] = await Promise.all([
+    npmStart(home),
+    chromium.launch({ executablePath: findChromium() }),
+  ])
+  onTestFinished(async () => {
+    await Promise.all([browser.close(), app.stop()])
+    rmSync(home, { recursive: true })
+  })
+  const wanted = { name: '评审', role: 'collaborate', expires_hours: 1, max_controllers: 1 }
+  const created = await fetch(`${app.browser}vantle-api/sessions/${demoId('guide')}/shares`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${pairedToken}` },
+    body: JSON.stringify(wanted),
+  })
+  const { url, token } = (await created.json()) as CreatedShare
+
+  const page = await browser.newPage({ viewport: { width: 390, height: 844 } })
+  const faults: string[] = []
+  page.setDefaultTimeout(patiently.timeout)
+  page.on('pageerror', error => faults.push(error.message))
+  page.on('response', response => response.status() >= 400 && faults.push(response.url()))
+  await page.goto(`${url}/`)
+  assert.equal(page.url(), url)
+  await page.fill('#shared-token', token)
+  await page.keyboard.press('Enter')
+  await page.click('#quick-context')
+  await page.click('#close-modal')
+
+  app.pressEnter()
+  await page.waitForSelector('#connection')
+  app.pressEnter()
+  await page.waitForSelector('#connection', { state: 'hidden' })
+  assert.isEmpty(faults)
+  assert.notInclude(app.said(), token)
+})

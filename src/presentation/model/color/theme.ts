@@ -91,7 +91,7 @@ function readOverride(root: XmlElement | null): ColorMap | null {
   return readMapAttributes(findDmlChild(findPmlChild(root, 'clrMapOvr'), 'overrideClrMapping'))
 }
 
-function readMapAttributes(element: XmlElement | null): ColorMap | null {
+export function readMapAttributes(element: XmlElement | null): ColorMap | null {
   const attrs = element?.attrs.filter(attr => !attr.name.namespaceURI) ?? []
   return attrs.length ? new Map(attrs.map(attr => [attr.name.localName, attr.value])) : null
 }

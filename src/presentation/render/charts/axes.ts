@@ -11,9 +11,17 @@ import {
   rotation,
   textLook,
 } from './frame'
-import type { ChartModel, ChartTextStyle, DisplayUnit, LabelAlign, PointList, TickMark } from './model'
+import {
+  type ChartModel,
+  type ChartTextStyle,
+  type DisplayUnit,
+  type LabelAlign,
+  type PointList,
+  type TickMark,
+  valueAxisFormat,
+} from './model'
 import { formatChartNumber } from './number-format'
-import { computeValueRange, niceTicks, tickValues, type ValueRange, valueToX, valueToY } from './scale'
+import { computeAxisRange, isPercentAxis, niceTicks, tickValues, valueToX, valueToY } from './scale'
 
 interface ValueAxisSpec {
   /** Vertical: the values run up the plot. */
@@ -79,19 +87,16 @@ interface Edge {
 }
 
 /** Draws the value axis of a chart with categories, as its author set it up. */
-export function drawModelValueAxis(
-  frame: ChartFrame,
-  model: ChartModel,
-  { min, max, step }: ValueRange = computeValueRange(model),
-): string {
+export function drawModelValueAxis(frame: ChartFrame, model: ChartModel, groups = [model]): string {
+  const { min, max, step } = computeAxisRange(groups)
   return drawValueAxis(frame, {
     orientation: model.kind === 'bar' ? 'horizontal' : 'vertical',
     min,
     max,
-    percent: model.grouping === 'percentStacked',
+    percent: isPercentAxis(groups),
     majorUnit: model.valueAxis?.majorUnit ?? step,
     minorUnit: model.valueAxis?.minorUnit,
-    numberFormat: model.valueAxis?.numberFormat,
+    numberFormat: valueAxisFormat(model),
     displayUnits: model.valueAxis?.displayUnits,
     majorGridlines: model.valueAxisMajorGridlines,
     majorGridlineColor: model.valueAxisMajorGridlineColor,
@@ -116,8 +121,8 @@ export function drawValueAxis(frame: ChartFrame, spec: ValueAxisSpec): string {
   const beyond = max + Math.abs(max - min) * 1e-9
   const ticks = stated.length ? stated : niceTicks(min, max).filter(tick => tick <= beyond)
   const unit = spec.displayUnits && displayUnits[spec.displayUnits]
-  const color = spec.lineColor ?? lineColor
-  const look = axisTextLook(spec.labelStyle)
+  const color = spec.lineColor ?? frame.ink(undefined, lineColor)
+  const look = axisTextLook(frame, spec.labelStyle)
 
   let markup = spec.minorGridlines ? drawMinorGridlines(frame, spec, ticks) : ''
   for (const tick of ticks) {
@@ -165,7 +170,7 @@ function drawMinorGridlines(frame: ChartFrame, spec: ValueAxisSpec, majorTicks: 
 }
 
 function drawUnitLabel(frame: ChartFrame, vertical: boolean, label: string): string {
-  const look = textLook({ italic: true }, 0, '#6B7280')
+  const look = textLook(frame.ink, { italic: true }, 0, '#6B7280')
   const x = vertical ? frame.plotX - 26 : frame.plotX + frame.plotW
   const y = vertical ? frame.plotY + frame.plotH / 2 : frame.plotY + frame.plotH + 22
   const attributes = {
@@ -204,8 +209,8 @@ export function drawCategoryAxis(frame: ChartFrame, spec: CategoryAxisSpec): str
   const { count, labelRotationDeg: turn = 0 } = spec
   const vertical = spec.orientation === 'vertical'
   const edge = edgeOf(frame, spec.orientation)
-  const color = spec.lineColor ?? lineColor
-  const look = axisTextLook(spec.labelStyle)
+  const color = spec.lineColor ?? frame.ink(undefined, lineColor)
+  const look = axisTextLook(frame, spec.labelStyle)
   const length = vertical ? frame.plotH : frame.plotW
   const start = vertical ? frame.plotY : frame.plotX
   const band = length / count
@@ -245,8 +250,8 @@ function categoryAnchor(align: LabelAlign | undefined, turn: number): string {
   return turn > 0 ? 'start' : turn < 0 ? 'end' : 'middle' // turned labels hang down from the axis
 }
 
-export function axisTextLook(style: ChartTextStyle | undefined): Attributes {
-  return textLook(style, 10, '#6B7280')
+export function axisTextLook(frame: ChartFrame, style: ChartTextStyle | undefined): Attributes {
+  return textLook(frame.ink, style, 10, '#6B7280')
 }
 
 function edgeOf(frame: ChartFrame, orientation: 'vertical' | 'horizontal', side?: 'left' | 'right'): Edge {

@@ -25,15 +25,17 @@ interface Bar {
   color: string
 }
 
-const insideLabel = '#FFFFFF'
-const outsideLabel = '#374151'
-
 /** Draws the series as columns, or as bars that lie flat with the first category at the bottom. */
-export function drawBarChart(frame: ChartFrame, model: ChartModel, palette: string[], flat = false): string {
+export function drawBarChart(
+  frame: ChartFrame,
+  model: ChartModel,
+  palette: string[],
+  flat = false,
+  range = computeValueRange(model),
+): string {
   const count = categoryCount(model)
   if (!count || !model.series.length) return ''
   const stacked = isStacked(model)
-  const range = computeValueRange(model)
   const place = flat ? valueToX(frame, range) : valueToY(frame, range)
   const within = (value: number) => place(clampToRange(value, range))
   const band = (flat ? frame.plotH : frame.plotW) / count
@@ -77,7 +79,7 @@ export function drawBarChart(frame: ChartFrame, model: ChartModel, palette: stri
       ? flatLabelPlace(start, length, negative, position)
       : columnLabelPlace(start, length, negative, position)
     const [x, y] = flat ? [label.at, centre + 3] : [centre, label.at]
-    const look = dataLabelLook(settings, label.fill, 9, stacked)
+    const look = dataLabelLook(frame, settings, label.inside, 9, stacked)
     markup += drawChartText(frame, x, y, { 'text-anchor': label.anchor, ...look }, text)
   }
 
@@ -154,34 +156,34 @@ function pointColor(model: ChartModel, palette: string[], series: number, point:
 }
 
 function columnLabelPlace(top: number, height: number, negative: boolean, position?: DataLabelPosition) {
-  const atTop = { at: top + 9, fill: insideLabel, anchor: 'middle' }
-  const atBottom = { at: top + height - 3, fill: insideLabel, anchor: 'middle' }
+  const atTop = { at: top + 9, inside: true, anchor: 'middle' }
+  const atBottom = { at: top + height - 3, inside: true, anchor: 'middle' }
   switch (position) {
     case 'ctr':
-      return { at: top + height / 2 + 3, fill: insideLabel, anchor: 'middle' }
+      return { at: top + height / 2 + 3, inside: true, anchor: 'middle' }
     case 'inEnd':
       return negative ? atBottom : atTop
     case 'inBase':
       return negative ? atTop : atBottom
     default:
-      return { at: negative ? top + height + 9 : top - 2, fill: outsideLabel, anchor: 'middle' }
+      return { at: negative ? top + height + 9 : top - 2, inside: false, anchor: 'middle' }
   }
 }
 
 function flatLabelPlace(left: number, width: number, negative: boolean, position?: DataLabelPosition) {
-  const atLeft = { at: left + 4, fill: insideLabel, anchor: 'start' }
-  const atRight = { at: left + width - 4, fill: insideLabel, anchor: 'end' }
+  const atLeft = { at: left + 4, inside: true, anchor: 'start' }
+  const atRight = { at: left + width - 4, inside: true, anchor: 'end' }
   switch (position) {
     case 'ctr':
-      return { at: left + width / 2, fill: insideLabel, anchor: 'middle' }
+      return { at: left + width / 2, inside: true, anchor: 'middle' }
     case 'inEnd':
       return negative ? atLeft : atRight
     case 'inBase':
       return negative ? atRight : atLeft
     default:
       return negative
-        ? { at: left - 2, fill: outsideLabel, anchor: 'end' }
-        : { at: left + width + 2, fill: outsideLabel, anchor: 'start' }
+        ? { at: left - 2, inside: false, anchor: 'end' }
+        : { at: left + width + 2, inside: false, anchor: 'start' }
   }
 }
 

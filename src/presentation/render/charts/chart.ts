@@ -1,6 +1,7 @@
 import type { ThemeColors } from '../../model/color/theme'
 import type { ShapeHandle } from '../../model/deck/handles'
 import { getShapeFlips } from '../../model/shape/shapes'
+import { renderTextColor } from '../render-state'
 import { emuPerPx, type Rect } from '../svg-output'
 import { drawCategoryAxis, drawModelValueAxis } from './axes'
 import { drawBarChart } from './bars'
@@ -15,8 +16,9 @@ import {
   seriesColor,
   textLook,
 } from './frame'
-import { layoutChartFrame } from './layout'
-import { drawLegend, type LegendEntry } from './legend'
+import { inkOn, isDark } from './ink'
+import { layoutPlot } from './layout'
+import { type LegendEntry, layoutLegend } from './legend'
 import { drawLineChart } from './lines'
 import { hasOwnMarker } from './markers'
 import { type AxisTitle, axisTitles, type ChartKind, type ChartModel, categoryCount, valueAt } from './model'
@@ -24,6 +26,7 @@ import { drawPieChart } from './pie'
 import { drawRadarChart } from './radar'
 import { getFrameChart } from './reader'
 import { drawBubbleChart, drawScatterChart } from './scatter'
+import { layoutTitle } from './title'
 
 /** Each point of a chart is drawn several times over; more of them than this no slide can show. */
 const mostPoints = 20_000
@@ -61,15 +64,26 @@ export function drawChart(
   const model = { ...source, kind: drawnKind(source.kind) }
   const { kind } = model
   if (Math.max(1, categoryCount(model)) * model.series.length > mostPoints) return null
-  const palette = chartPalette(themeColors)
+  const ground = model.chartAreaFill ?? '#FFFFFF'
+  const plotGround = model.plotAreaFill ?? ground
+  const palette = chartPalette(themeColors, plotGround === 'none' ? slideGround(themeColors) : plotGround)
   const hasCategories = kind === 'column' || kind === 'bar' || kind === 'line' || kind === 'area'
   const hasAxes = hasCategories || kind === 'scatter' || kind === 'bubble'
-  const frame = layoutChartFrame(model, box, hasAxes, reflected)
+  const title = layoutTitle(model, box)
+  const belowTitle = { ...box, y: box.y + title.band, h: box.h - title.band }
+  const legend = layoutLegend(model.legend, legendEntries(model, palette), belowTitle)
+  const frame: ChartFrame = {
+    ...box,
+    ...layoutPlot(model, box, hasAxes, title, legend.room),
+    reflected,
+    ink: inkOn(ground, model.textColor, renderTextColor),
+    plotInk: inkOn(plotGround, model.textColor, renderTextColor),
+  }
   const { plotX, plotY, plotW, plotH } = frame
 
   let axes = ''
   let series: string
-  if (hasCategories && kind !== 'bar' && isCombined(model)) {
+  if (isCombined(model)) {
     ;({ axes, series } = drawCombinedChart(frame, model, palette))
   } else {
     if (hasCategories && !model.valueAxisHidden) axes = drawModelValueAxis(frame, model)
@@ -80,7 +94,7 @@ export function drawChart(
   const areaPaint = (fill: string, stroke = 'none') => ({ fill, stroke, 'stroke-width': '0.6' })
   const corner = model.roundedCorners ? '6' : undefined
   const chartArea = {
-    ...areaPaint(model.chartAreaFill ?? '#FFFFFF', model.chartAreaStrokeColor),
+    ...areaPaint(ground, model.chartAreaStrokeColor),
     rx: corner,
     ry: corner,
   }
@@ -89,15 +103,7 @@ export function drawChart(
     const plotArea = areaPaint(model.plotAreaFill ?? 'none', model.plotAreaStrokeColor)
     markup += element('rect', { x: plotX, y: plotY, width: plotW, height: plotH, ...plotArea })
   }
-  if (model.title) {
-    const look = {
-      'text-anchor': 'middle',
-      'dominant-baseline': 'middle',
-      ...textLook(model.titleStyle, 13, '#1F2937', true),
-    }
-    markup += drawChartText(frame, box.x + box.w / 2, frame.titleY, look, model.title)
-  }
-  markup += axes
+  markup += title.draw(frame) + axes
   const { beside, below } = axisTitles(model)
   markup += drawAxisTitle(
     frame,
@@ -117,8 +123,12 @@ export function drawChart(
     }
     markup += drawChartText(frame, plotX + plotW / 2, plotY + plotH / 2, look, `chart (${kind}) — no data`)
   }
-  if (model.legend) markup += drawLegend(frame, model.legend, legendEntries(model, palette))
-  return markup
+  return markup + legend.draw(frame)
+}
+
+/** What most likely shows through a transparent chart: the theme's counterpart of the slide's text. */
+function slideGround(theme: ThemeColors | null): string {
+  return (isDark(renderTextColor) ? theme?.light1 : theme?.dark1) ?? '#FFFFFF'
 }
 
 type DrawnKind = Exclude<ChartKind, 'stock' | 'surface'>
@@ -168,7 +178,7 @@ function drawModelCategoryAxis(frame: ChartFrame, model: ChartModel): string {
 
 function drawAxisTitle(frame: ChartFrame, { text, style, turn }: AxisTitle, x: number, y: number): string {
   if (!text) return ''
-  const look = textLook(style, 11, '#374151', true)
+  const look = textLook(frame.ink, style, 11, '#374151', true)
   const attributes = { 'text-anchor': 'middle', ...look, transform: rotation(turn, x, y) }
   return drawChartText(frame, x, y, attributes, text)
 }

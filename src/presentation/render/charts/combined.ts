@@ -2,67 +2,76 @@ import { drawModelValueAxis, drawValueAxis } from './axes'
 import { drawBarChart } from './bars'
 import { type ChartFrame, seriesColor } from './frame'
 import { drawLineChart } from './lines'
-import type { ChartKind, ChartModel, ChartSeries } from './model'
-import { computeValueRange, type ValueRange } from './scale'
+import { type ChartModel, type ChartSeries, valueAxisFormat } from './model'
+import { computeAxisRange, isPercentAxis } from './scale'
 
-/** Whether series of several kinds share the plot, or some have an axis of their own at the right. */
+/** Whether several groups of series share an upright plot, or some have an axis of their own at the right. */
 export function isCombined(model: ChartModel): boolean {
-  return model.series.some(series => series.secondaryAxis || (series.chartKind ?? model.kind) !== model.kind)
+  if (model.kind !== 'column' && model.kind !== 'line' && model.kind !== 'area') return false
+  return model.series.some(
+    series => series.group || series.secondaryAxis || (series.chartKind ?? model.kind) !== model.kind,
+  )
+}
+
+/** The groups on each value axis, every one as a chart of its own. */
+export function splitByAxis(model: ChartModel): Record<'primary' | 'secondary', ChartModel[]> {
+  const primary = model.series.filter(series => !series.secondaryAxis)
+  const secondary = model.series.filter(series => series.secondaryAxis)
+  return {
+    primary: groupsOf(model, primary),
+    secondary: groupsOf({ ...model, valueAxis: undefined }, secondary),
+  }
+}
+
+function groupsOf(model: ChartModel, series: ChartSeries[]): ChartModel[] {
+  const groups = new Map<string, ChartModel>()
+  for (const own of series) {
+    const kind = own.chartKind ?? model.kind
+    const { grouping, gapWidthPct, overlapPct } = own.group ?? model
+    const key = `${kind} ${grouping}`
+    const group = groups.get(key)
+    if (group) group.series.push(own)
+    else groups.set(key, { ...model, kind, grouping, gapWidthPct, overlapPct, series: [own] })
+  }
+  return [...groups.values()]
 }
 
 /** Draws the value axes and the series of a combined chart; the category axis is the same as elsewhere. */
 export function drawCombinedChart(frame: ChartFrame, model: ChartModel, palette: string[]) {
   // A group is drawn with its own series only, but their colours go by their place in the whole chart.
-  const all = model.series.map((series, index) => ({
+  const colored = model.series.map((series, index) => ({
     ...series,
     color: seriesColor(model, palette, index),
   }))
-  const primary = all.filter(series => !series.secondaryAxis)
-  const secondary = all.filter(series => series.secondaryAxis)
-  const primaryRange = computeValueRange({ ...model, series: primary })
-  const secondaryRange = computeValueRange({ ...model, series: secondary, valueAxis: undefined })
+  const { primary, secondary } = splitByAxis({ ...model, series: colored })
 
-  let axes = ''
-  if (!model.valueAxisHidden) axes += drawModelValueAxis(frame, model, primaryRange)
-  if (secondary.length) {
+  let axes = model.valueAxisHidden ? '' : drawModelValueAxis(frame, model, primary)
+  if (secondary[0]) {
+    const { min, max, step } = computeAxisRange(secondary)
     axes += drawValueAxis(frame, {
       orientation: 'vertical',
       side: 'right',
-      min: secondaryRange.min,
-      max: secondaryRange.max,
-      majorUnit: secondaryRange.step,
+      min,
+      max,
+      majorUnit: step,
+      percent: isPercentAxis(secondary),
+      numberFormat: valueAxisFormat(secondary[0]),
       labelStyle: model.valueAxisLabelStyle,
     })
   }
-  const series =
-    drawGroups(frame, model, palette, primary, primaryRange) +
-    drawGroups(frame, model, palette, secondary, secondaryRange)
-  return { axes, series }
+  return { axes, series: drawGroups(frame, palette, primary) + drawGroups(frame, palette, secondary) }
 }
 
-/** Draws the series of one axis, bars before the lines and areas that would vanish behind them. */
-function drawGroups(
-  frame: ChartFrame,
-  model: ChartModel,
-  palette: string[],
-  series: ChartSeries[],
-  { min, max }: ValueRange,
-): string {
-  const groups = new Map<ChartKind, ChartSeries[]>()
-  for (const own of series) {
-    const kind = own.chartKind ?? model.kind
-    const members = groups.get(kind)
-    if (members) members.push(own)
-    else groups.set(kind, [own])
-  }
-  const isBars = (kind: ChartKind) => kind === 'column' || kind === 'bar'
-  const ordered = [...groups].sort(([a], [b]) => Number(isBars(b)) - Number(isBars(a)))
-  return ordered
-    .map(([kind, members]) => {
-      const group = { ...model, kind, series: members, valueAxis: { min, max } }
-      return isBars(kind)
-        ? drawBarChart(frame, group, palette)
-        : drawLineChart(frame, group, palette, kind === 'area')
-    })
+/** Draws the groups of one axis, bars before the lines and areas that would vanish behind them. */
+function drawGroups(frame: ChartFrame, palette: string[], groups: ChartModel[]): string {
+  const range = computeAxisRange(groups)
+  const isBars = ({ kind }: ChartModel) => kind === 'column' || kind === 'bar'
+  return groups
+    .toSorted((a, b) => Number(isBars(b)) - Number(isBars(a)))
+    .map(group =>
+      isBars(group)
+        ? drawBarChart(frame, group, palette, false, range)
+        : drawLineChart(frame, group, palette, group.kind === 'area', range),
+    )
     .join('')
 }

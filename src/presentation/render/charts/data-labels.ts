@@ -1,6 +1,7 @@
-import { type Attributes, textLook } from './frame'
+import { type Attributes, type ChartFrame, textLook } from './frame'
+import type { Ink } from './ink'
 import type { ChartModel, DataLabelSettings } from './model'
-import { formatChartNumber } from './number-format'
+import { formatByCode } from './number-format'
 
 /** The settings of one point's label: what a point sets wins over its series, and that over the chart. */
 export function resolveDataLabels(model: ChartModel, series: number, point: number) {
@@ -22,14 +23,16 @@ export function dataLabelText(
   const parts = [
     settings.showSeriesName && model.series[series]?.name,
     settings.showCategory && model.categories[point],
-    settings.showValue && formatLabelValue(value, settings.numberFormat),
+    settings.showValue &&
+      formatLabelValue(value, settings.numberFormat ?? model.series[series]?.numberFormat),
     settings.showPercent && percent,
   ]
   return parts.filter(Boolean).join(settings.separator ?? ' ')
 }
 
 function formatLabelValue(value: number, code: string | undefined): string {
-  if (code) return formatChartNumber(value, code)
+  const coded = formatByCode(value, code)
+  if (coded !== null) return coded
   const size = Math.abs(value)
   if (!Number.isFinite(value)) return ''
   if (Number.isInteger(value)) return String(value === 0 ? 0 : value)
@@ -38,12 +41,16 @@ function formatLabelValue(value: number, code: string | undefined): string {
   return text.replace(/\.?0+$/, '').replace(/^-0$/, '0')
 }
 
+/** Labels on a bar or slice are white, unless they say otherwise. */
+const onSeries: Ink = stated => stated ?? '#FFFFFF'
+
 /** How a point's label looks: the lowest level with a style gives all of it. */
 export function dataLabelLook(
+  frame: ChartFrame,
   settings: Partial<DataLabelSettings>,
-  fill: string,
+  inside: boolean,
   sizePt = 9,
   bold = false,
 ): Attributes {
-  return textLook(settings.textStyle, sizePt, fill, bold)
+  return textLook(inside ? onSeries : frame.plotInk, settings.textStyle, sizePt, '#374151', bold)
 }

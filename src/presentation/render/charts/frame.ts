@@ -1,5 +1,6 @@
 import type { ThemeColors } from '../../model/color/theme'
 import { attr, escapeSvgText, formatPx, normalizeHexColor } from '../svg-output'
+import type { Ink } from './ink'
 import type { ChartModel, ChartTextStyle } from './model'
 
 /** Where a chart and its parts stand on the slide, in px. */
@@ -12,15 +13,14 @@ export interface ChartFrame {
   plotY: number
   plotW: number
   plotH: number
-  /** Centre line of the title. */
-  titleY: number
-  /** Centre line of a legend at the bottom. */
-  legendY: number
   /** Where the titles of the axes stand, beside and below the labels. */
   besideTitleX: number
   belowTitleY: number
   /** The slide shows the frame mirrored, so every text is mirrored back. */
   reflected: boolean
+  /** For the texts around the plot, and for those in it. */
+  ink: Ink
+  plotInk: Ink
 }
 
 /** Numbers are written as px with two decimals, texts as they are; absent ones are left out. */
@@ -28,14 +28,19 @@ export type Attributes = Record<string, string | number | undefined>
 
 export type Point = [x: number, y: number]
 
+/** What a chart keeps free at its edges. */
+export const margin = 8
+
 const defaultPalette = ['#5B9BD5', '#ED7D31', '#A5A5A5', '#FFC000', '#4472C4', '#70AD47']
 
-/** The theme's accents, in their order. */
-export function chartPalette(theme: ThemeColors | null): string[] {
-  if (!theme) return defaultPalette
-  const accents = [theme.accent1, theme.accent2, theme.accent3, theme.accent4, theme.accent5, theme.accent6]
-  const colors = accents.map(normalizeHexColor).filter(color => /^#[0-9a-f]{6}$/i.test(color))
-  return colors.length ? colors : defaultPalette
+/** The theme's accents, in their order, without one that would vanish on the ground. */
+export function chartPalette(theme: ThemeColors | null, ground: string): string[] {
+  const accents = theme
+    ? [theme.accent1, theme.accent2, theme.accent3, theme.accent4, theme.accent5, theme.accent6]
+    : []
+  const shows = (color: string) => /^#[0-9a-f]{6}$/i.test(color) && color.toUpperCase() !== ground
+  const colors = accents.map(normalizeHexColor).filter(shows)
+  return colors.length ? colors : defaultPalette.filter(shows)
 }
 
 export function paletteColor(palette: string[], index: number): string {
@@ -89,6 +94,7 @@ export function drawChartText(
 
 /** The look of a chart text; a style wins over the defaults given here. */
 export function textLook(
+  ink: Ink,
   style: ChartTextStyle | undefined,
   sizePt: number,
   color: string,
@@ -97,7 +103,7 @@ export function textLook(
   return {
     'font-family': 'sans-serif',
     'font-size': chartFontSize(style?.sizePt ?? sizePt),
-    fill: style?.color ?? color,
+    fill: ink(style?.color, color),
     'font-weight': (style?.bold ?? bold) ? '600' : undefined,
     'font-style': style?.italic ? 'italic' : undefined,
   }

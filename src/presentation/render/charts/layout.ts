@@ -1,41 +1,46 @@
 import type { Rect } from '../svg-output'
 import { categoryLabels } from './axes'
-import { type ChartFrame, clamp, estimateWidth, pointsToPx } from './frame'
-import { axisTitles, type ChartModel, categoryCount } from './model'
+import { isCombined, splitByAxis } from './combined'
+import { clamp, estimateWidth, margin, pointsToPx } from './frame'
+import type { LegendLayout } from './legend'
+import { axisTitles, type ChartModel, categoryCount, valueAxisFormat } from './model'
 import { formatChartNumber } from './number-format'
-import { computeValueRange } from './scale'
+import { computeAxisRange, isPercentAxis } from './scale'
+import type { TitleLayout } from './title'
 
-const margin = 8
-const legendBandHeight = 18
 const valueLabelRoom = 32
 const categoryLabelRoom = 18
 
-/** Lays out a chart whose frame is given in px. */
-export function layoutChartFrame(
+/** Places the plot and the titles of its axes in a frame given in px. */
+export function layoutPlot(
   model: ChartModel,
   box: Rect,
   hasAxes: boolean,
-  reflected: boolean,
-): ChartFrame {
+  title: TitleLayout,
+  legend: LegendLayout['room'],
+) {
   const { x, y, w, h } = box
-  const titleSize = pointsToPx(model.titleStyle?.sizePt ?? 13)
-  const titleBand = model.title && !model.titleOverlay ? Math.round(titleSize * 2.4) : 0
-  const legendBand = model.legend && !model.legend.overlay ? legendBandHeight : 0
   const room = hasAxes ? axisRoom(model, box) : { left: 0, right: 0, bottom: 0, beside: 0, below: 0 }
-  const plot = statedPlot(model, box) ?? {
-    plotX: x + margin + room.left,
-    plotY: y + titleBand + margin,
-    plotW: Math.max(0, w - 2 * margin - room.left - room.right),
-    plotH: Math.max(0, h - titleBand - legendBand - room.bottom - 2 * margin),
+  let left = x + margin + legend.left + room.left
+  let top = y + margin + title.band + legend.top
+  let right = x + w - margin - legend.right - room.right
+  let bottom = y + h - margin - legend.bottom - room.bottom
+  const stated = statedPlot(model, box)
+  if (stated) {
+    // The author left room for the legend and the title as they stood there; ours may need more
+    left = legend.left ? Math.max(left, stated.left) : stated.left
+    top = legend.top || (title.band && title.lines.length > 1) ? Math.max(top, stated.top) : stated.top
+    right = legend.right ? Math.min(right, stated.right) : stated.right
+    bottom = legend.bottom ? Math.min(bottom, stated.bottom) : stated.bottom
   }
+  const plotH = Math.max(0, bottom - top)
   return {
-    ...box,
-    ...plot,
-    titleY: model.titleOverlay ? y + 14 : y + margin + titleSize * 0.7,
-    legendY: model.legend?.overlay ? y + h - legendBandHeight : y + h - legendBand / 2,
-    besideTitleX: plot.plotX - Math.max(26, room.beside + 9),
-    belowTitleY: plot.plotY + plot.plotH + Math.max(28, room.below + 24),
-    reflected,
+    plotX: left,
+    plotY: top,
+    plotW: Math.max(0, right - left),
+    plotH,
+    besideTitleX: left - Math.max(26, room.beside + 9),
+    belowTitleY: top + plotH + Math.max(28, room.below + 24),
   }
 }
 
@@ -43,11 +48,12 @@ export function layoutChartFrame(
 function statedPlot(model: ChartModel, { x, y, w, h }: Rect) {
   const layout = model.plotAreaLayout
   if (layout?.target !== 'inner') return null
-  const plotX = x + clamp(layout.x, 0, 1) * w
-  const plotY = y + clamp(layout.y, 0, 1) * h
-  const right = Math.min(x + w, x + (layout.x + layout.w) * w)
-  const bottom = Math.min(y + h, y + (layout.y + layout.h) * h)
-  return { plotX, plotY, plotW: Math.max(0, right - plotX), plotH: Math.max(0, bottom - plotY) }
+  return {
+    left: x + clamp(layout.x, 0, 1) * w,
+    top: y + clamp(layout.y, 0, 1) * h,
+    right: x + Math.min(1, layout.x + layout.w) * w,
+    bottom: y + Math.min(1, layout.y + layout.h) * h,
+  }
 }
 
 /**
@@ -57,25 +63,30 @@ function statedPlot(model: ChartModel, { x, y, w, h }: Rect) {
 function axisRoom(model: ChartModel, { w, h }: Rect) {
   const categories = categoryLabelSize(model)
   const isBar = model.kind === 'bar'
-  const beside = Math.min(isBar ? categories.width : valueLabelWidth(model), 0.35 * w)
+  const { primary, secondary } = isCombined(model) ? splitByAxis(model) : { primary: [model], secondary: [] }
+  const values = model.valueAxisHidden ? 0 : valueLabelWidth(primary)
+  const beside = Math.min(isBar ? categories.width : values, 0.35 * w)
   const below = isBar ? 0 : Math.min(categories.height, 0.35 * h)
   const titles = axisTitles(model)
-  const hasSecondAxis = !isBar && model.series.some(series => series.secondaryAxis)
   return {
     left: Math.max(valueLabelRoom, beside + (titles.beside.text ? 12 : -4)),
-    right: hasSecondAxis ? valueLabelRoom - margin : 0,
+    right: secondary.length ? clamp(valueLabelWidth(secondary), valueLabelRoom - margin, 0.35 * w) : 0,
     bottom: Math.max(categoryLabelRoom, below + 8) + (titles.below.text ? margin : 0),
     beside,
     below,
   }
 }
 
-function valueLabelWidth(model: ChartModel): number {
-  const { numberFormat, displayUnits } = model.valueAxis ?? {}
-  if (model.valueAxisHidden || model.grouping === 'percentStacked' || displayUnits) return 0
-  const { min, max } = computeValueRange(model)
-  const size = pointsToPx(model.valueAxisLabelStyle?.sizePt ?? 10)
-  return Math.max(...[min, max].map(value => estimateWidth(formatChartNumber(value, numberFormat), size)))
+/** How wide the labels are of the axis that these groups share. */
+function valueLabelWidth(groups: ChartModel[]): number {
+  const [first] = groups
+  if (!first || first.valueAxis?.displayUnits) return 0
+  const size = pointsToPx(first.valueAxisLabelStyle?.sizePt ?? 10)
+  if (isPercentAxis(groups)) return estimateWidth('100%', size)
+  const { min, max } = computeAxisRange(groups)
+  return Math.max(
+    ...[min, max].map(value => estimateWidth(formatChartNumber(value, valueAxisFormat(first)), size)),
+  )
 }
 
 /** How wide the category labels are, and how far down they reach when they are turned. */

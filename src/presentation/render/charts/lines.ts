@@ -32,11 +32,11 @@ export function drawLineChart(
   model: ChartModel,
   palette: string[],
   isArea: boolean,
+  range = computeValueRange(model),
 ): string {
   const count = categoryCount(model)
   if (!count || !model.series.length) return ''
   const stacked = isStacked(model)
-  const range = computeValueRange(model)
   const place = valueToY(frame, range)
   const zero = place(clampToRange(0, range))
   const step = count > 1 ? frame.plotW / (isArea ? count - 1 : count) : 0
@@ -142,7 +142,7 @@ function drawPointLabels(frame: ChartFrame, model: ChartModel, series: number, p
     const text = dataLabelText(model, series, index, value, settings)
     if (!text) continue
     const { dx, dy, anchor } = labelShift(settings.position)
-    const look = dataLabelLook(settings, '#374151')
+    const look = dataLabelLook(frame, settings, false)
     markup += drawChartText(frame, top[0] + dx, top[1] + dy, { 'text-anchor': anchor, ...look }, text)
   }
   return markup

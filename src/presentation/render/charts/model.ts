@@ -2,8 +2,8 @@
  * A chart as plain data, free of XML: what the reader found and the drawing needs.
  *
  * An absent field means that the file doesn't set it, or sets it to something we don't know; whoever draws
- * applies the default. Colours are "#RRGGBB" and only those that the file states outright, or "none" for a
- * fill that it takes away. Lengths are EMU, text and marker sizes points, angles degrees, percentages whole
+ * applies the default. Colours are "#RRGGBB", or "none" for a fill that the file takes away; only those of texts
+ * may come from the theme. Lengths are EMU, text and marker sizes points, angles degrees, percentages whole
  * numbers. Lists are indexed by point, and a point without a value is missing (`undefined`) or `null`.
  */
 
@@ -67,7 +67,16 @@ export type DisplayUnit = (typeof displayUnitNames)[number]
 /** Texts or numbers by point index. */
 export type PointList<T> = (T | null | undefined)[]
 
-export interface ChartModel {
+/** How the series of one group stand to each other. */
+export interface GroupSettings {
+  grouping?: (typeof chartGroupings)[number]
+  /** The gap between clusters, in percent of one bar's width. */
+  gapWidthPct?: number
+  overlapPct?: number
+}
+
+/** The settings of a group are those of the first. */
+export interface ChartModel extends GroupSettings {
   /** The kind of the first group of series. */
   kind: ChartKind
   categories: PointList<string>
@@ -78,10 +87,8 @@ export interface ChartModel {
   titleOverlay?: boolean
   dataLabels?: DataLabelSettings
   valueAxis?: AxisScaling
-  grouping?: (typeof chartGroupings)[number]
-  /** The gap between clusters, in percent of one bar's width. */
-  gapWidthPct?: number
-  overlapPct?: number
+  /** Of the texts that state none. */
+  textColor?: string
   lineMarkers?: boolean
   dropLines?: true
   hiLowLines?: true
@@ -104,6 +111,8 @@ export interface ChartModel {
   bubbleSizeRepresents?: 'area' | 'width'
   /** The horizontal bounds of a scatter or bubble chart. */
   categoryAxisScaling?: { min?: number; max?: number }
+  /** The format of the horizontal values of a scatter or bubble chart. */
+  categoryAxisNumberFormat?: string
   categoryAxisTitle?: string
   categoryAxisTitleStyle?: ChartTextStyle
   categoryAxisTitleRotationDeg?: number
@@ -138,7 +147,11 @@ export interface ChartSeries {
   values: PointList<number>
   /** Set where the series is drawn in another way than the chart's own kind. */
   chartKind?: 'column' | 'bar' | 'line' | 'area'
+  /** Set where the series belongs to a later group than the first. */
+  group?: GroupSettings
   secondaryAxis?: true
+  /** The format that the values have in their workbook. */
+  numberFormat?: string
   xValues?: PointList<number>
   bubbleSizes?: PointList<number>
   color?: string
@@ -254,4 +267,9 @@ export function axisTitles(model: ChartModel): Record<'beside' | 'below', AxisTi
 export function valueAt(series: ChartSeries, point: number): number | null {
   const value = series.values[point]
   return typeof value === 'number' && Number.isFinite(value) ? value : null
+}
+
+/** The format of the value axis' labels: its own, else that of its first series in the workbook. */
+export function valueAxisFormat(model: ChartModel): string | undefined {
+  return model.valueAxis?.numberFormat ?? model.series[0]?.numberFormat
 }

@@ -1,44 +1,46 @@
+import { formatDate, isDateFormat, literalText, splitFormat } from './date-format'
+
 /** Writes a number under a format code of the file; without a code, or with one we don't know, shortened. */
 export function formatChartNumber(value: number, code?: string): string {
-  if (!code) return formatShortNumber(value)
-  let rest = code
-  let prefix = ''
-  let suffix = ''
-  const opening = /^"((?:[^"\\]|\\.)*)"/.exec(rest)
-  if (opening) {
-    prefix = unescapeQuoted(opening[1]!)
-    rest = rest.slice(opening[0].length)
-  } else if (/^[$¥£€]/.test(rest)) {
-    prefix = rest[0]!
-    rest = rest.slice(1)
-  }
-  const closing = /"((?:[^"\\]|\\.)*)"$/.exec(rest)
-  if (closing) {
-    suffix = unescapeQuoted(closing[1]!)
-    rest = rest.slice(0, closing.index)
-  }
-  return prefix + formatPlain(value, rest) + suffix
+  return formatByCode(value, code) ?? formatShortNumber(value)
 }
 
-function formatPlain(value: number, code: string): string {
-  if (code.includes('%')) {
-    const decimals = /0\.(0+)%/.exec(code)?.[1]?.length ?? 0
-    return `${(value * 100).toFixed(Math.min(decimals, 20))}%`
+/** Null without a code, and for those we don't know: conditions, elapsed times, fractions and exponents. */
+export function formatByCode(value: number, code: string | undefined): string | null {
+  if (!code || !Number.isFinite(value) || /\[([<>=]|[hms]+\])|[0#]E[+-]|\?\//i.test(code)) return null
+  // A code has up to three sections for numbers: positive ones, negative ones and zero
+  const sections: string[][] = [[]]
+  for (const piece of splitFormat(code)) {
+    if (piece === ';') sections.push([])
+    else sections.at(-1)!.push(piece)
   }
-  if (code.includes('#,##') || code.includes('.0') || /^0+$/.test(code)) return formatThousands(value, code)
-  return formatShortNumber(value)
+  const own = value < 0 ? sections[1] : value === 0 ? sections[2] : undefined
+  const pieces = own ?? sections[0]!
+  if (isDateFormat(pieces.join(''))) return formatDate(value, pieces)
+  if (pieces.includes('@')) return null
+
+  const size = Math.abs(value) * (pieces.includes('%') ? 100 : 1)
+  const isDigits = (piece: string) => /^([0#?.,]|General)$/i.test(piece)
+  const first = pieces.findIndex(isDigits)
+  const last = pieces.findLastIndex(isDigits)
+  const digits = first < 0 ? '' : formatDigits(size, pieces.filter(isDigits).join(''))
+  const text = (from: number, to?: number) => pieces.slice(from, to).map(literalText).join('')
+  const sign = value < 0 && !own && /[1-9]/.test(digits) ? '-' : ''
+  return (text(0, Math.max(0, first)) + sign + digits + text(last + 1)).trim()
 }
 
-function unescapeQuoted(text: string): string {
-  return text.replace(/\\(.)/g, '$1')
-}
-
-/** Groups the digits by thousands, with as many decimals as the code has zeros after its point. */
-function formatThousands(value: number, code: string): string {
-  const decimals = /\.(0+)/.exec(code)?.[1]?.length ?? 0
-  const [whole = '', fraction] = Math.abs(value).toFixed(Math.min(decimals, 20)).split('.')
-  const grouped = whole.replace(/\B(?=(\d{3})+$)/g, ',')
-  return (value < 0 ? '-' : '') + grouped + (fraction ? `.${fraction}` : '')
+/** Writes a size by a pattern such as "#,##0.0#". Each comma at its end drops three digits. */
+function formatDigits(size: number, pattern: string): string {
+  if (/General/i.test(pattern)) return String(Number(size.toPrecision(10)))
+  const [wholePattern = '', fractionPattern = ''] = pattern.replace(/,+$/, '').split('.')
+  const scaled = size / 1000 ** (/,*$/.exec(pattern)?.[0].length ?? 0)
+  const zeros = (text: string) => text.replace(/[^0]/g, '').length
+  const [whole = '', decimals = ''] = scaled.toFixed(Math.min(fractionPattern.length, 20)).split('.')
+  const padded = whole.padStart(zeros(wholePattern), '0')
+  const isGrouped = wholePattern.includes(',') || fractionPattern.startsWith('0') // a bare "0" may be a year
+  const grouped = isGrouped ? padded.replace(/\B(?=(\d{3})+$)/g, ',') : padded
+  const fraction = decimals.replace(/0+$/, '').padEnd(zeros(fractionPattern), '0')
+  return fraction ? `${grouped}.${fraction}` : grouped
 }
 
 export function formatShortNumber(value: number): string {

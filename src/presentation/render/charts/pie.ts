@@ -98,7 +98,7 @@ function drawSliceLabel(
   const attributes = {
     'text-anchor': 'middle',
     'dominant-baseline': 'middle',
-    ...dataLabelLook(settings, outside ? '#374151' : '#FFFFFF', 10, true),
+    ...dataLabelLook(frame, settings, !outside, 10, true),
   }
   return drawChartText(frame, x, y, attributes, text)
 }

@@ -86,7 +86,7 @@ function drawSpokeLabel(frame: ChartFrame, model: ChartModel, spoke: number, cen
   const attributes = {
     'text-anchor': Math.abs(sideways) < 0.3 ? 'middle' : sideways > 0 ? 'start' : 'end',
     'dominant-baseline': 'middle',
-    ...axisTextLook(model.categoryAxisLabelStyle),
+    ...axisTextLook(frame, model.categoryAxisLabelStyle),
   }
   return drawChartText(frame, x, y, attributes, text.length > 12 ? `${text.slice(0, 11)}…` : text)
 }

@@ -1,9 +1,12 @@
+import { resolveColor } from '../../model/color/colors'
+import type { ThemeContext } from '../../model/color/theme'
 import { Namespaces } from '../../model/package/namespaces'
 import {
   findChild,
   findChildren,
   findDmlChild,
   findDmlChildren,
+  firstDmlChild,
   getAttr,
   qname,
   type XmlElement,
@@ -117,22 +120,35 @@ export function isLineHidden(element: MaybeElement): true | undefined {
 }
 
 export function numberFormat(element: MaybeElement): string | undefined {
-  const code = attribute(chartChild(element, 'numFmt'), 'formatCode')
+  return usableFormat(attribute(chartChild(element, 'numFmt'), 'formatCode'))
+}
+
+/** The format that a list of numbers has in its workbook. */
+export function cachedFormat(source: MaybeElement): string | undefined {
+  return usableFormat(ownText(chartChild(numberCache(source), 'formatCode')))
+}
+
+function usableFormat(code: string | undefined): string | undefined {
   return code && code !== 'General' && code.length <= longestFormat ? code : undefined
 }
 
+function numberCache(source: MaybeElement): XmlElement | null {
+  return chartChild(chartChild(source, 'numRef'), 'numCache') ?? chartChild(source, 'numLit')
+}
+
 /** The style of the first paragraph that has one, its first styled run over the paragraph's own. */
-export function richTextStyle(container: MaybeElement): ChartTextStyle | undefined {
+export function richTextStyle(container: MaybeElement, colors: ThemeContext): ChartTextStyle | undefined {
   for (const paragraph of findDmlChildren(container, 'p')) {
-    const own = runStyle(findDmlChild(findDmlChild(paragraph, 'pPr'), 'defRPr'))
+    const own = runStyle(findDmlChild(findDmlChild(paragraph, 'pPr'), 'defRPr'), colors)
     let run: ChartTextStyle | undefined
-    for (const element of findDmlChildren(paragraph, 'r')) run ??= runStyle(findDmlChild(element, 'rPr'))
+    for (const element of findDmlChildren(paragraph, 'r'))
+      run ??= runStyle(findDmlChild(element, 'rPr'), colors)
     if (own || run) return { ...own, ...run }
   }
   return undefined
 }
 
-function runStyle(element: XmlElement | null): ChartTextStyle | undefined {
+function runStyle(element: XmlElement | null, { theme, colorMap }: ThemeContext): ChartTextStyle | undefined {
   const size = integerFrom(1, attribute(element, 'sz'))
   const isOn = (name: string) => {
     const value = getAttr(element, name)
@@ -144,7 +160,7 @@ function runStyle(element: XmlElement | null): ChartTextStyle | undefined {
     sizePt: size && size / 100,
     bold: isOn('b'),
     italic: isOn('i'),
-    color: solidColor(element),
+    color: resolveColor(firstDmlChild(findDmlChild(element, 'solidFill')), theme, colorMap) ?? undefined,
   })
 }
 
@@ -191,7 +207,7 @@ export function pointCacheReader() {
   }
 
   function readNumbers(source: MaybeElement): PointList<number> | undefined {
-    const cache = chartChild(chartChild(source, 'numRef'), 'numCache') ?? chartChild(source, 'numLit')
+    const cache = numberCache(source)
     return cache ? readCache(cache).map(text => decimal(text ?? undefined) ?? null) : undefined
   }
 

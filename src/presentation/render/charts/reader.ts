@@ -1,9 +1,11 @@
+import { getThemeContext, readMapAttributes, type ThemeContext } from '../../model/color/theme'
 import type { ShapeHandle } from '../../model/deck/handles'
 import { Namespaces } from '../../model/package/namespaces'
 import { parseXmlCached } from '../../model/package/package'
 import { childElements, type XmlElement } from '../../model/package/xml-tree'
 import { getFrameChartPartName } from '../../model/shape/pictures'
 import { isTrue, withoutUndefined } from '../../model/values'
+import { daysTo1904, isDateFormat } from './date-format'
 import {
   type AxisScaling,
   blankModes,
@@ -11,6 +13,7 @@ import {
   type ChartModel,
   chartGroupings,
   displayUnitNames,
+  type GroupSettings,
   type LayoutBox,
   type LegendSettings,
   labelAligns,
@@ -22,8 +25,10 @@ import {
   tickLabelPositions,
   tickMarks,
 } from './model'
+import { formatByCode } from './number-format'
 import {
   attribute,
+  cachedFormat,
   chartChild,
   chartChildren,
   decimal,
@@ -84,14 +89,17 @@ export function getFrameChart(shape: ShapeHandle): ChartModel | null {
   try {
     const partName = getFrameChartPartName(shape)
     const part = partName === null ? null : shape.slide.package.getPart(partName)
-    return part && readChartModel(parseXmlCached(part.data))
+    return part && readChartModel(parseXmlCached(part.data), getThemeContext(shape.slide))
   } catch {
     return null
   }
 }
 
 /** Reads a chart part. Null when it holds no kind of chart that we know; throws when it is no chart at all. */
-export function readChartModel(chartSpace: XmlElement): ChartModel | null {
+export function readChartModel(
+  chartSpace: XmlElement,
+  slideColors: ThemeContext = { theme: null, colorMap: null },
+): ChartModel | null {
   const { name } = chartSpace
   if (name.localName !== 'chartSpace' || name.namespaceURI !== Namespaces.chart) {
     const written = name.prefix ? `${name.prefix}:${name.localName}` : name.localName
@@ -109,12 +117,13 @@ export function readChartModel(chartSpace: XmlElement): ChartModel | null {
   const caches = pointCacheReader()
   const secondaryIds = findSecondaryAxes(plotArea, groups)
   const { categoryAxis, valueAxis } = chooseAxes(plotArea, primary, secondaryIds)
-  const isBars = kind === 'column' || kind === 'bar'
+  const colors = chartColors(chartSpace, slideColors)
   const isRound = kind === 'pie' || kind === 'doughnut'
   const isScatter = kind === 'scatter' || kind === 'bubble'
   const series = groups.flatMap(own => {
     const secondary = axisIds(own.element).some(id => secondaryIds.has(id))
-    const context = { kind: own.kind, chartKind: kind, secondary, caches }
+    const settings = own === primary ? undefined : readGroupSettings(own)
+    const context = { kind: own.kind, chartKind: kind, group: settings, secondary, caches, colors }
     return chartChildren(own.element, 'ser').map(element => readSeries(element, context))
   })
   const title = chartChild(chart, 'title')
@@ -127,25 +136,21 @@ export function readChartModel(chartSpace: XmlElement): ChartModel | null {
 
   return withoutUndefined<ChartModel>({
     kind,
-    categories: readCategories(groups, caches),
+    categories: readCategories(groups, categoryAxis, caches, flagOf(chartSpace, 'date1904')),
     series,
     title: titleText(title, caches) ?? (automaticTitle || undefined),
-    titleStyle: richTextStyle(richTitle(title) ?? chartChild(title, 'txPr')),
+    titleStyle: richTextStyle(richTitle(title) ?? chartChild(title, 'txPr'), colors),
+    textColor: richTextStyle(chartChild(chartSpace, 'txPr'), colors)?.color,
     titleOverlay: flagOf(title, 'overlay'),
-    dataLabels: labels ? readDataLabels(labels) : undefined,
-    grouping:
-      isBars || kind === 'line' || kind === 'area'
-        ? oneOf(chartGroupings, settingOf(group, 'grouping'))
-        : undefined,
-    gapWidthPct: isBars ? integer(settingOf(group, 'gapWidth')) : undefined,
-    overlapPct: isBars ? integer(settingOf(group, 'overlap')) : undefined,
+    dataLabels: labels ? readDataLabels(labels, colors) : undefined,
+    ...readGroupSettings(primary),
     lineMarkers: group.name.localName === 'lineChart' ? (flagOf(group, 'marker') ?? false) : undefined,
     dropLines: onlyTrue(chartChild(group, 'dropLines') !== null),
     hiLowLines: onlyTrue(chartChild(group, 'hiLowLines') !== null),
     varyColors: flagOf(group, 'varyColors'),
     dispBlanksAs: oneOf(blankModes, settingOf(chart, 'dispBlanksAs')),
     roundedCorners: onlyTrue(isTrue(settingOf(chartSpace, 'roundedCorners'))),
-    legend: readLegend(chartChild(chart, 'legend')),
+    legend: readLegend(chartChild(chart, 'legend'), colors),
     plotAreaFill: fillColor(plotArea),
     plotAreaStrokeColor: lineColor(plotArea),
     chartAreaFill: isFillHidden(chartSpace) ? 'none' : fillColor(chartSpace),
@@ -158,8 +163,11 @@ export function readChartModel(chartSpace: XmlElement): ChartModel | null {
     bubbleScale: kind === 'bubble' && bubbleScale !== undefined ? Math.min(300, bubbleScale) : undefined,
     bubbleSizeRepresents: kind === 'bubble' ? readBubbleMeaning(group) : undefined,
     categoryAxisScaling: isScatter && categoryAxis ? presentOrAbsent(readBounds(categoryAxis)) : undefined,
-    ...(categoryAxis && readCategoryAxis(categoryAxis, caches)),
-    ...(valueAxis && readValueAxis(valueAxis, caches)),
+    categoryAxisNumberFormat: isScatter
+      ? labelFormat(categoryAxis, chartChild(chartChild(group, 'ser'), 'xVal'))
+      : undefined,
+    ...(categoryAxis && readCategoryAxis(categoryAxis, caches, colors)),
+    ...(valueAxis && readValueAxis(valueAxis, caches, colors)),
   })
 }
 
@@ -169,6 +177,22 @@ function readGroups(plotArea: XmlElement): ChartGroup[] {
     if (!kind || element.name.namespaceURI !== Namespaces.chart) return []
     return { element, kind: kind === 'column' && settingOf(element, 'barDir') === 'bar' ? 'bar' : kind }
   })
+}
+
+function readGroupSettings({ element, kind }: ChartGroup): GroupSettings {
+  const isBars = kind === 'column' || kind === 'bar'
+  const canStack = isBars || kind === 'line' || kind === 'area'
+  return withoutUndefined<GroupSettings>({
+    grouping: canStack ? oneOf(chartGroupings, settingOf(element, 'grouping')) : undefined,
+    gapWidthPct: isBars ? integer(settingOf(element, 'gapWidth')) : undefined,
+    overlapPct: isBars ? integer(settingOf(element, 'overlap')) : undefined,
+  })
+}
+
+/** A chart may map the names of the theme's colours in its own way. */
+function chartColors(chartSpace: XmlElement, slideColors: ThemeContext): ThemeContext {
+  const colorMap = readMapAttributes(chartChild(chartSpace, 'clrMapOvr'))
+  return colorMap ? { theme: slideColors.theme, colorMap } : slideColors
 }
 
 function axisIds(element: XmlElement): string[] {
@@ -200,17 +224,32 @@ function chooseAxes(plotArea: XmlElement, primary: ChartGroup, secondaryIds: Set
 }
 
 /** The categories of the first series that names some. */
-function readCategories(groups: ChartGroup[], caches: PointCacheReader): PointList<string> {
+function readCategories(
+  groups: ChartGroup[],
+  axis: XmlElement | undefined,
+  caches: PointCacheReader,
+  countsFrom1904 = false,
+): PointList<string> {
   for (const group of groups) {
     for (const series of chartChildren(group.element, 'ser')) {
       const source = chartChild(series, 'cat')
+      const code = labelFormat(axis, source)
+      const shift = countsFrom1904 && code && isDateFormat(code) ? daysTo1904 : 0
+      const write = (value: number) => formatByCode(value + shift, code) ?? String(value)
       const found =
         caches.readTexts(source) ??
-        caches.readNumbers(source)?.map(value => (value === null ? '' : String(value)))
+        caches.readNumbers(source)?.map(value => (typeof value === 'number' ? write(value) : ''))
       if (found) return found
     }
   }
   return []
+}
+
+/** The format of an axis' labels: its own, unless it has none or follows the workbook. */
+function labelFormat(axis: XmlElement | undefined, source: XmlElement | null): string | undefined {
+  const isLinked = isTrue(attribute(chartChild(axis, 'numFmt'), 'sourceLinked'))
+  const [own, cached] = [numberFormat(axis), cachedFormat(source)]
+  return isLinked ? (cached ?? own) : (own ?? cached)
 }
 
 function richTitle(title: XmlElement | null): XmlElement | null {
@@ -223,14 +262,18 @@ function titleText(title: XmlElement | null, caches: PointCacheReader): string |
   return written || caches.readTexts(chartChild(title, 'tx'))?.filter(Boolean).join(' ') || undefined
 }
 
-function readCategoryAxis(axis: XmlElement, caches: PointCacheReader): Partial<ChartModel> {
+function readCategoryAxis(
+  axis: XmlElement,
+  caches: PointCacheReader,
+  colors: ThemeContext,
+): Partial<ChartModel> {
   const title = chartChild(axis, 'title')
   const labels = chartChild(axis, 'txPr')
   return {
     categoryAxisTitle: titleText(title, caches),
-    categoryAxisTitleStyle: richTextStyle(richTitle(title)),
+    categoryAxisTitleStyle: richTextStyle(richTitle(title) ?? chartChild(title, 'txPr'), colors),
     categoryAxisTitleRotationDeg: textRotation(richTitle(title)),
-    categoryAxisLabelStyle: richTextStyle(labels),
+    categoryAxisLabelStyle: richTextStyle(labels, colors),
     categoryAxisLabelRotationDeg: textRotation(labels),
     categoryAxisHidden: flagOf(axis, 'delete'),
     categoryAxisLineHidden: isLineHidden(axis),
@@ -243,7 +286,11 @@ function readCategoryAxis(axis: XmlElement, caches: PointCacheReader): Partial<C
   }
 }
 
-function readValueAxis(axis: XmlElement, caches: PointCacheReader): Partial<ChartModel> {
+function readValueAxis(
+  axis: XmlElement,
+  caches: PointCacheReader,
+  colors: ThemeContext,
+): Partial<ChartModel> {
   const title = chartChild(axis, 'title')
   const labels = chartChild(axis, 'txPr')
   const major = chartChild(axis, 'majorGridlines')
@@ -258,9 +305,9 @@ function readValueAxis(axis: XmlElement, caches: PointCacheReader): Partial<Char
       displayUnits: oneOf(displayUnitNames, settingOf(chartChild(axis, 'dispUnits'), 'builtInUnit')),
     }),
     valueAxisTitle: titleText(title, caches),
-    valueAxisTitleStyle: richTextStyle(richTitle(title)),
+    valueAxisTitleStyle: richTextStyle(richTitle(title) ?? chartChild(title, 'txPr'), colors),
     valueAxisTitleRotationDeg: textRotation(richTitle(title)),
-    valueAxisLabelStyle: richTextStyle(labels),
+    valueAxisLabelStyle: richTextStyle(labels, colors),
     valueAxisLabelRotationDeg: textRotation(labels),
     valueAxisHidden: flagOf(axis, 'delete'),
     valueAxisLineHidden: isLineHidden(axis),
@@ -284,7 +331,7 @@ function readBubbleMeaning(group: XmlElement): 'area' | 'width' | undefined {
   return value === 'w' ? 'width' : value === 'area' ? value : undefined
 }
 
-function readLegend(legend: XmlElement | null): LegendSettings | undefined {
+function readLegend(legend: XmlElement | null, colors: ThemeContext): LegendSettings | undefined {
   if (!legend) return undefined
   const hidden = chartChildren(legend, 'legendEntry')
     .filter(entry => flagOf(entry, 'delete'))
@@ -292,7 +339,7 @@ function readLegend(legend: XmlElement | null): LegendSettings | undefined {
   return withoutUndefined<LegendSettings>({
     position: oneOf(legendPositions, settingOf(legend, 'legendPos')) ?? 'r',
     overlay: onlyTrue(flagOf(legend, 'overlay')),
-    textStyle: richTextStyle(chartChild(legend, 'txPr')),
+    textStyle: richTextStyle(chartChild(legend, 'txPr'), colors),
     hiddenIndices: hidden.length ? hidden : undefined,
   })
 }

@@ -11,8 +11,18 @@ const mostTicks = 1000
 
 /** The range of the value axis of a chart with categories: it holds zero and all values, or their sums. */
 export function computeValueRange(model: ChartModel): ValueRange {
-  if (model.grouping === 'percentStacked') return { min: 0, max: 1, step: 0.2 }
-  let { min, max } = model.grouping === 'stacked' ? extentOfSums(model) : extentOfValues(model)
+  return computeAxisRange([model])
+}
+
+export const isPercentAxis = (groups: ChartModel[]) =>
+  groups.every(group => group.grouping === 'percentStacked')
+
+/** The range of an axis that groups share, each stacked in its own way. The first has the axis' stated bounds. */
+export function computeAxisRange(groups: ChartModel[]): ValueRange {
+  if (isPercentAxis(groups)) return { min: 0, max: 1, step: 0.2 }
+  const extents = groups.map(extentOf)
+  let min = Math.min(...extents.map(extent => extent.min))
+  let max = Math.max(...extents.map(extent => extent.max))
   if (min > max) [min, max] = [0, 1]
   if (min === max) max = min + 1
   min = Math.min(0, min)
@@ -20,12 +30,17 @@ export function computeValueRange(model: ChartModel): ValueRange {
   let step = niceStep(max - min)
   max = (Math.floor(max / step + 1e-9) + 1) * step
 
-  min = model.valueAxis?.min ?? min
-  max = model.valueAxis?.max ?? max
+  min = groups[0]?.valueAxis?.min ?? min
+  max = groups[0]?.valueAxis?.max ?? max
   if (min === max) max = min + 1
   const steps = (max - min) / step
   if (steps < 2 || steps > 10) step = niceStep(max - min) // stated bounds can lie far from the data
   return { min, max, step }
+}
+
+function extentOf(group: ChartModel) {
+  if (group.grouping === 'percentStacked') return { min: 0, max: 1 }
+  return group.grouping === 'stacked' ? extentOfSums(group) : extentOfValues(group)
 }
 
 function extentOfValues(model: ChartModel) {

@@ -2,7 +2,7 @@ import { drawValueAxis } from './axes'
 import { type ChartFrame, element, linePath, type Point, seriesColor } from './frame'
 import { drawSeriesLine, smoothPath } from './lines'
 import { drawMarkers, hasOwnMarker, markerRadius } from './markers'
-import { type ChartModel, type ChartSeries, valueAt } from './model'
+import { type ChartModel, type ChartSeries, valueAt, valueAxisFormat } from './model'
 import { niceTicks, valueToX, valueToY } from './scale'
 
 interface ScatterPoint {
@@ -39,7 +39,8 @@ export function drawBubbleChart(frame: ChartFrame, model: ChartModel, palette: s
   const plot = layoutScatter(frame, model)
   if (!plot) return ''
   const largest = plot.series.flat().reduce((most, point) => Math.max(most, point.size), 0)
-  const scale = (model.bubbleScale ?? 25) / 100
+  // At 100 % the largest bubble spans a quarter of the plot
+  const scale = (model.bubbleScale ?? 100) / 400
   const largestRadius = Math.max(2, scale * Math.min(frame.plotW, frame.plotH) * 0.5)
   const radiusOf = (size: number) => {
     if (size <= 0) return Math.max(1.5, 0.15 * largestRadius)
@@ -81,7 +82,8 @@ function layoutScatter(frame: ChartFrame, model: ChartModel) {
       orientation: 'vertical',
       ...yRange,
       lineHidden: model.valueAxisLineHidden,
-      numberFormat: model.valueAxis?.numberFormat,
+      numberFormat: valueAxisFormat(model),
+      labelStyle: model.valueAxisLabelStyle,
     })
   }
   if (!model.categoryAxisHidden) {
@@ -89,6 +91,8 @@ function layoutScatter(frame: ChartFrame, model: ChartModel) {
       orientation: 'horizontal',
       ...xRange,
       lineHidden: model.categoryAxisLineHidden,
+      numberFormat: model.categoryAxisNumberFormat,
+      labelStyle: model.categoryAxisLabelStyle,
     })
   }
   return { series, axes, place: (point: ScatterPoint): Point => [xOf(point.x), yOf(point.y)] }

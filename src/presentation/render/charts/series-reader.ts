@@ -1,3 +1,4 @@
+import type { ThemeContext } from '../../model/color/theme'
 import { findDmlChild, type XmlElement } from '../../model/package/xml-tree'
 import { withoutUndefined } from '../../model/values'
 import {
@@ -5,12 +6,14 @@ import {
   type ChartSeries,
   type DataLabelSettings,
   dataLabelPositions,
+  type GroupSettings,
   markerSymbols,
   type TrendlineSettings,
   trendlineTypes,
 } from './model'
 import {
   attribute,
+  cachedFormat,
   chartChild,
   chartChildren,
   decimal,
@@ -36,7 +39,9 @@ interface SeriesContext {
   /** The kind of the series' own group, and that of the chart. */
   kind: ChartKind
   chartKind: ChartKind
+  group: GroupSettings | undefined
   secondary: boolean
+  colors: ThemeContext
   caches: PointCacheReader
 }
 
@@ -48,16 +53,19 @@ const hiddenPointLabel: DataLabelSettings = {
 }
 
 export function readSeries(element: XmlElement, context: SeriesContext): ChartSeries {
-  const { kind, caches } = context
-  const values = caches.readNumbers(chartChild(element, 'val') ?? chartChild(element, 'yVal')) ?? []
+  const { kind, caches, colors } = context
+  const source = chartChild(element, 'val') ?? chartChild(element, 'yVal')
+  const values = caches.readNumbers(source) ?? []
   const line = shapeLine(element)
   const marker = chartChild(element, 'marker')
   const labels = chartChild(element, 'dLbls')
-  const ownLabels = labels && hasLabelSettings(labels) ? readDataLabels(labels) : undefined
+  const ownLabels = labels && hasLabelSettings(labels) ? readDataLabels(labels, colors) : undefined
   return withoutUndefined<ChartSeries>({
     name: caches.readTexts(chartChild(element, 'tx'))?.[0] ?? '',
     values,
     chartKind: kind === context.chartKind ? undefined : oneOf(['column', 'bar', 'line', 'area'], kind),
+    numberFormat: cachedFormat(source),
+    group: context.group,
     secondaryAxis: onlyTrue(context.secondary),
     xValues: caches.readNumbers(chartChild(element, 'xVal')),
     bubbleSizes: caches.readNumbers(chartChild(element, 'bubbleSize')),
@@ -75,7 +83,7 @@ export function readSeries(element: XmlElement, context: SeriesContext): ChartSe
     smooth: flagOf(element, 'smooth'),
     ...readPointStyles(element, kind, values.length),
     dataLabels: ownLabels,
-    pointDataLabels: readPointLabels(labels, values.length, ownLabels),
+    pointDataLabels: readPointLabels(labels, values.length, colors, ownLabels),
     trendline: readTrendline(chartChild(element, 'trendline')),
   })
 }
@@ -109,7 +117,11 @@ function readPointStyles(element: XmlElement, kind: ChartKind, count: number) {
   }
 }
 
-export function readDataLabels(element: XmlElement, inherited?: DataLabelSettings): DataLabelSettings {
+export function readDataLabels(
+  element: XmlElement,
+  colors: ThemeContext,
+  inherited?: DataLabelSettings,
+): DataLabelSettings {
   return withoutUndefined<DataLabelSettings>({
     showValue: flagOf(element, 'showVal') ?? inherited?.showValue ?? false,
     showCategory: flagOf(element, 'showCatName') ?? inherited?.showCategory ?? false,
@@ -118,7 +130,7 @@ export function readDataLabels(element: XmlElement, inherited?: DataLabelSetting
     numberFormat: numberFormat(element),
     position: oneOf(dataLabelPositions, settingOf(element, 'dLblPos')),
     separator: ownText(chartChild(element, 'separator')) || undefined,
-    textStyle: richTextStyle(chartChild(element, 'txPr')),
+    textStyle: richTextStyle(chartChild(element, 'txPr'), colors),
   })
 }
 
@@ -133,7 +145,12 @@ function hasLabelSettings(labels: XmlElement): boolean {
   )
 }
 
-function readPointLabels(labels: XmlElement | null, count: number, inherited?: DataLabelSettings) {
+function readPointLabels(
+  labels: XmlElement | null,
+  count: number,
+  colors: ThemeContext,
+  inherited?: DataLabelSettings,
+) {
   const found: DataLabelSettings[] = []
   for (const label of chartChildren(labels, 'dLbl')) {
     const index = indexBelow(count, settingOf(label, 'idx'))
@@ -142,7 +159,7 @@ function readPointLabels(labels: XmlElement | null, count: number, inherited?: D
       found[index] = hiddenPointLabel
       continue
     }
-    const settings = readDataLabels(label, inherited)
+    const settings = readDataLabels(label, colors, inherited)
     const rich = chartChild(chartChild(label, 'tx'), 'rich')
     found[index] = rich ? { ...settings, text: richTextParagraphs(rich).join('\n') } : settings
   }

@@ -16,13 +16,13 @@ const context: RenderContext = {
 }
 
 /** Draws a table in a frame of 200 × 100 px, whatever sizes its grid has. */
-function draw(columns: number[], rows: string[], flip = '') {
+function draw(columns: number[], rows: string[], flip = '', heights: number[] = []) {
   const grid = columns.map(width => `<a:gridCol w="${width}"/>`).join('')
   const { slide, shapes } = openTestSlide(
     `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="2" name=""/></p:nvGraphicFramePr>
       <p:xfrm ${flip}><a:off x="0" y="0"/><a:ext cx="1905000" cy="952500"/></p:xfrm>
       <a:graphic><a:graphicData><a:tbl><a:tblGrid>${grid}</a:tblGrid>
-      ${rows.map(cells => `<a:tr h="1000">${cells}</a:tr>`).join('')}</a:tbl></a:graphicData></a:graphic>
+      ${rows.map((cells, row) => `<a:tr h="${heights[row] ?? 1000}">${cells}</a:tr>`).join('')}</a:tbl></a:graphicData></a:graphic>
     </p:graphicFrame>`,
   )
   return renderTable(shapes[0]!, 0, 0, 1905000, 952500, '', getThemeContext(slide), context)
@@ -52,6 +52,51 @@ test('cells fill the frame; merged ones draw nothing of their own', () => {
   ])
   expect(svg).toContain('Wide')
   expect(draw([], [])).toBeNull()
+})
+
+test('a row is as high as its text or its own height, and only then shares the rest of the frame', () => {
+  // A line takes 28.8 px and a cell's margins 9.6; each of these words fills a line
+  const lines = (count: number, attrs = '') => cell({ text: 'sixsix '.repeat(count).trim(), attrs })
+  const continued = cell({ attrs: 'vMerge="1"' })
+  const turned = cell({ text: 'twelve_chars' }).replace('<a:tcPr', '<a:tcPr vert="vert270"')
+  const cases: [rows: string[], stated: number[], heights: number[]][] = [
+    [
+      [lines(5) + cell(), lines(1) + cell()],
+      [381000, 381000],
+      [154, 154, 40, 40],
+    ],
+    [
+      [lines(1) + cell(), lines(1) + cell()],
+      [0, 586740],
+      [38, 38, 62, 62],
+    ],
+    [
+      [cell() + cell(), cell() + cell()],
+      [0, 0],
+      [50, 50, 50, 50],
+    ],
+    [
+      [lines(5, 'rowSpan="2"') + lines(2), continued + lines(1)],
+      [0, 0],
+      [154, 67, 86],
+    ],
+    [
+      [lines(3, 'rowSpan="2"') + lines(1), continued + lines(3)],
+      [0, 0],
+      [134, 38, 96],
+    ],
+    [
+      [turned + cell(), cell() + cell()],
+      [0, 0],
+      [83, 83, 38, 38],
+    ],
+  ]
+  for (const [rows, stated, heights] of cases) {
+    const svg = draw([1, 1], rows, '', stated)!
+    const drawn = [...svg.matchAll(/<rect[^>]* height="([^"]*)"/g)].map(match => Math.round(Number(match[1])))
+    expect(drawn).toEqual(heights)
+    expect(svg.match(/sixsix/g)?.length).toBe(rows.join().match(/sixsix/g)?.length)
+  }
 })
 
 test('neighbours share one line, as wide as the wider of their borders', () => {

@@ -4,7 +4,6 @@ import type { GradientSpec } from '../model/shape/fills'
 import { getShapeFlips } from '../model/shape/shapes'
 import {
   type BorderLine,
-  getCellParagraphs,
   getTableBackgroundEffective,
   getTableCellStyleEffective,
   type TableBackground,
@@ -22,7 +21,7 @@ import { buildGradientPaint } from './paint/gradient'
 import { dashAttribute } from './paint/shape-paint'
 import type { RenderContext } from './render-state'
 import { attr, emuPerPx, formatPx } from './svg-output'
-import { renderCellText } from './table-text'
+import { type CellText, prepareCellText, rememberingMeasure } from './table-text'
 
 /** Lengths in px. */
 interface Area {
@@ -32,8 +31,19 @@ interface Area {
   bottom: number
 }
 
+/** A cell that is drawn, with its sides in px and the rows from `row` up to, but without, `endRow`. */
+interface PlacedCell {
+  cell: CellHandle
+  row: number
+  endRow: number
+  left: number
+  right: number
+  text: CellText
+}
+
 /**
- * Draws the table of a graphic frame, stretched over its box (EMU). Null when it can't be read or has no cells.
+ * Draws the table of a graphic frame, stretched over its box (EMU); it ends below the box where its rows need more
+ * room. Null when it can't be read or has no cells.
  * `transform` is the frame's: attribute text with a leading blank, or empty.
  */
 export function renderTable(
@@ -48,32 +58,37 @@ export function renderTable(
 ): string | null {
   const table = readTable(frame)
   if (!table) return null
-  const columns = gridEdges(x, w, table.columnWidths)
-  const rows = gridEdges(y, h, table.rowHeights)
+  const columns = gridEdges(x / emuPerPx, w / emuPerPx, table.columnWidths)
+  const textContext = { ...context, measure: rememberingMeasure(context.measure) }
+  const placed = table.cells.flatMap((cellsOfRow, row) =>
+    cellsOfRow.slice(0, table.cols).flatMap((cell, column): PlacedCell[] => {
+      const span = getCellSpan(cell)
+      const isBeyondGrid = column + 1 >= columns.length
+      if (span.hMerge || span.vMerge || isBeyondGrid) return []
+      const left = columns[column]!
+      const right = columns[Math.min(columns.length - 1, column + span.gridSpan)]!
+      const endRow = Math.min(table.cells.length, row + span.rowSpan)
+      const text = prepareCellText(cell, left, right - left, theme, textContext)
+      return [{ cell, row, endRow, left, right, text }]
+    }),
+  )
+  const stated = table.rowHeights.map(height => (Math.max(0, height) * context.groupScale.sy) / emuPerPx)
+  const heights = growRows(stated, placed)
+  const rows = gridEdges(y / emuPerPx, Math.max(h / emuPerPx, sum(heights)), heights)
   const flips = getShapeFlips(frame)
   const reflected = context.groupReflected !== (!!flips && flips.horizontal !== flips.vertical)
 
   const borders = new Borders()
   let cells = ''
-  table.cells.forEach((cellsOfRow, row) => {
-    cellsOfRow.slice(0, table.cols).forEach((cell, column) => {
-      const span = getCellSpan(cell)
-      const isBeyondGrid = column + 1 >= columns.length
-      if (span.hMerge || span.vMerge || isBeyondGrid) return
-      const area: Area = {
-        left: columns[column]!,
-        top: rows[row]!,
-        right: columns[Math.min(columns.length - 1, column + span.gridSpan)]!,
-        bottom: rows[Math.min(rows.length - 1, row + span.rowSpan)]!,
-      }
-      const style = getTableCellStyleEffective(cell)
-      cells +=
-        `<g${attr('data-pptx-cell', `${row},${column}`)}>` +
-        `<rect${areaAttributes(area)}${cellFill(style, theme)}/>` +
-        `${cellText(cell, area, theme, context, reflected)}</g>`
-      borders.add(style.borders, area)
-    })
-  })
+  for (const { cell, row, endRow, left, right, text } of placed) {
+    const area: Area = { left, top: rows[row]!, right, bottom: rows[endRow]! }
+    const style = getTableCellStyleEffective(cell)
+    cells +=
+      `<g${attr('data-pptx-cell', `${row},${cell.col}`)}>` +
+      `<rect${areaAttributes(area)}${cellFill(style, theme)}/>` +
+      `${cellText(text, area, reflected)}</g>`
+    borders.add(style.borders, area)
+  }
 
   const whole: Area = {
     left: columns[0]!,
@@ -100,17 +115,28 @@ function readTable(frame: ShapeHandle) {
   }
 }
 
+const sum = (sizes: number[]) => sizes.reduce((total, size) => total + size, 0)
+
 /**
- * The edges of columns or rows in px. The grid fills the frame, whatever its own sizes add up to. Some programs
- * write no heights and leave the rows to their text: these share the frame equally.
+ * The height that a row states is only its least: it grows with its text. Cells over several rows come last, since
+ * their rows may have grown enough by then; what they still lack goes to their last row.
  */
-function gridEdges(start: number, length: number, sizes: number[]): number[] {
-  const total = sizes.reduce((sum, size) => sum + size, 0)
-  const edges = [start / emuPerPx]
-  for (const size of sizes) {
-    const share = total > 0 ? size / total : 1 / sizes.length
-    edges.push(edges.at(-1)! + (length / emuPerPx) * share)
+function growRows(stated: number[], cells: PlacedCell[]): number[] {
+  const heights = [...stated]
+  const bySpan = cells.toSorted((a, b) => a.endRow - a.row - (b.endRow - b.row))
+  for (const { row, endRow, text } of bySpan) {
+    const height = sum(heights.slice(row, endRow))
+    const lack = text.neededHeight(height) - height
+    if (lack > 0) heights[endRow - 1]! += lack
   }
+  return heights
+}
+
+/** The edges of columns or rows that share `length` px by their sizes, or equally where they have none. */
+function gridEdges(start: number, length: number, sizes: number[]): number[] {
+  const total = sum(sizes)
+  const edges = [start]
+  for (const size of sizes) edges.push(edges.at(-1)! + length * (total > 0 ? size / total : 1 / sizes.length))
   return edges
 }
 
@@ -144,15 +170,8 @@ function backgroundMarkup(
   return `${paint.defs}<rect${areaAttributes(area)}${attr('fill', paint.fill)}/>`
 }
 
-function cellText(
-  cell: CellHandle,
-  { left, top, right, bottom }: Area,
-  theme: ThemeContext | null,
-  context: RenderContext,
-  reflected: boolean,
-): string {
-  const box = { x: left, y: top, w: right - left, h: bottom - top }
-  const text = renderCellText(cell, getCellParagraphs(cell), box, theme, context)
+function cellText(prepared: CellText, { left, top, right, bottom }: Area, reflected: boolean): string {
+  const text = prepared.draw(top, bottom - top)
   if (!text || !reflected) return text
   // A mirrored frame mirrors its cells; their text is turned back about the middle of each
   return `<g${attr('transform', `translate(${formatPx(left + right)} 0) scale(-1 1)`)}>${text}</g>`

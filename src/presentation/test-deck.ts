@@ -6,7 +6,7 @@ import { Namespaces, RelationshipType } from './model/package/namespaces'
 import { Package, type Relationship } from './model/package/package'
 import { encodeUtf8 } from './platform'
 
-/** A slide, layout or master. A text alone is its shapes. The prefixes a, p, r and c are declared. */
+/** A slide, layout or master. A text alone is its shapes. The prefixes a, p, r, c and mc are declared. */
 export type TestSheet =
   | string
   | {
@@ -20,7 +20,7 @@ export type TestSheet =
       rels?: TestRels
     }
 
-/** Relationship id to type and target. Targets that are no part names are external. */
+/** Relationship id to type and target. Targets that begin with neither "/" nor "../" are external. */
 type TestRels = Record<string, [type: keyof typeof RelationshipType, target: string]>
 
 export interface TestDeck {
@@ -43,6 +43,7 @@ const declarations = [
   ['p', Namespaces.pml],
   ['r', Namespaces.officeDocRels],
   ['c', Namespaces.chart],
+  ['mc', Namespaces.mc],
 ]
   .map(([prefix, uri]) => `xmlns:${prefix}="${uri}"`)
   .join(' ')
@@ -96,7 +97,7 @@ export function testPackage({ slides = [], layout, master, theme, presentation, 
 }
 
 function toRelationship([id, [type, target]]: [string, TestRels[string]]): Relationship {
-  const targetMode = target.startsWith('/') ? 'Internal' : 'External'
+  const targetMode = /^(\.\.)?\//.test(target) ? 'Internal' : 'External'
   return { id, type: RelationshipType[type], target, targetMode }
 }
 

@@ -98,3 +98,12 @@ export function readTileAlignment(text: string | null): TileAlignment {
 export function readTileFlip(text: string | null): TileFlip {
   return tileFlips.find(name => name === text?.trim()) ?? 'none'
 }
+
+/** The result of a lookup, or null where the deck is too damaged for it. */
+export function orNull<T>(lookUp: () => T): T | null {
+  try {
+    return lookUp()
+  } catch {
+    return null
+  }
+}

@@ -56,10 +56,31 @@ export const valuedColorTransforms = words(`
   tint shade alpha alphaOff alphaMod hue hueOff hueMod sat satOff satMod lum lumOff lumMod red redOff redMod
   green greenOff greenMod blue blueOff blueMod`)
 
+const schemeColors = words(`
+  bg1 tx1 bg2 tx2 accent1 accent2 accent3 accent4 accent5 accent6 hlink folHlink phClr lt1 dk1 lt2 dk2`)
+
+const textAlignments = words('l ctr r just dist justLow thaiDist')
+
+export type ColorToken = { kind: 'scheme'; token: string } | { kind: 'srgb'; hex: string }
+
 export type LineSketchStyle = 'curved' | 'freehand' | 'scribble'
 
 export const isPatternPreset = (text: string | null): text is string =>
   text !== null && patternPresets.has(text)
+
+export const checkTextAlign = (text: string | null): string | null =>
+  text !== null && textAlignments.has(text) ? text : null
+
+/** Reads a scheme colour, bare or behind "scheme:", or three or six hex digits with or without "#". */
+export function parseColorToken(text: string): ColorToken | null {
+  const token = text.replace(/^scheme:/, '')
+  if (schemeColors.has(token)) return { kind: 'scheme', token }
+  const digits = /^#?([\da-f]{3}|[\da-f]{6})$/i.exec(text)?.[1]?.toUpperCase()
+  if (!digits) return null
+  return { kind: 'srgb', hex: digits.length === 3 ? digits.replace(/./g, '$&$&') : digits }
+}
+
+export const checkColorToken = (text: string): string | null => (parseColorToken(text) ? text : null)
 
 /**
  * The usual pairs of luminance transforms as one number: lumMod 60 % with lumOff 40 % lightens by 0.4, lumMod 75 %

@@ -21,6 +21,7 @@ import {
   getSlideBackgroundPattern,
 } from '../model/shape/backgrounds'
 import { noInsets } from '../model/values'
+import { imageElement } from './images'
 import { type PaintServer, resolvePaintColor } from './paint/colors'
 import { buildGradientPaint } from './paint/gradient'
 import { stretchedImageBox } from './paint/image-stretch'
@@ -110,7 +111,7 @@ function renderImage(slide: SlideHandle, uri: string, size: SlideSize): string {
     `<clipPath${attr('id', fillClip)}><rect${rectAttributes(stretchedImageBox(box, insets, noInsets))}/></clipPath>`,
   ]
   const place = rectAttributes(stretchedImageBox(box, insets, crop))
-  const picture = `<image${look}${place}${attr('href', uri)} preserveAspectRatio="none"/>`
+  const picture = imageElement(uri, look + place)
   return (
     `<defs>${clips.join('')}</defs>${recolour.defs}` +
     `<g clip-path="url(#${slideClip})"><g clip-path="url(#${fillClip})">${picture}</g></g>`

@@ -24,6 +24,7 @@ import {
 } from '../model/shape/shapes'
 import { getTableDimensions } from '../model/table/tables'
 import { getShapeTooltip } from '../model/text/text-bodies'
+import { orNull } from '../model/values'
 import { renderChart } from './charts/chart'
 import { isChartFrame } from './charts/reader'
 import { isStraightLine, renderConnector, renderStraightLine } from './connector'
@@ -50,7 +51,7 @@ export function renderShapeWithLink(
   if (isShapeHidden(shape)) return ''
   let markup = renderShape(shape, theme, context)
   if (!markup) return ''
-  const href = clickActionHref(getShapeClickAction(shape))
+  const href = clickActionHref(orNull(() => getShapeClickAction(shape)))
   if (href) {
     const tooltip = getShapeTooltip(shape)
     const title = tooltip ? `<title>${escapeSvgAttr(tooltip)}</title>` : ''

@@ -2,7 +2,8 @@ import assert from 'node:assert/strict'
 import { test } from 'vitest'
 import { getSlides } from '../model/deck/presentation'
 import { parseXml } from '../model/package/xml-parser'
-import { openTestDeck, openTestSlide, type TestDeck, testShape } from '../test-deck'
+import { decodeUtf8, encodeUtf8 } from '../platform'
+import { openTestDeck, openTestSlide, type TestDeck, testPackage, testShape } from '../test-deck'
 import { type RenderOptions, renderSlideToSvg } from './slide'
 
 function draw(deck: TestDeck, options: RenderOptions = {}): string {
@@ -72,4 +73,85 @@ test('no text of a deck can break the document or bring elements into it', () =>
     assert.doesNotThrow(() => parseXml(markup))
     assert.ok(!markup.includes('<script') && !markup.includes('\u0001'))
   }
+})
+
+const box = '<a:xfrm><a:off x="0" y="0"/><a:ext cx="952500" cy="952500"/></a:xfrm>'
+const picture = (id: string) =>
+  `<p:pic><p:blipFill><a:blip r:embed="${id}"/></p:blipFill><p:spPr>${box}</p:spPr></p:pic>`
+const count = (markup: string, part: string) => markup.split(part).length - 1
+
+test('what is never drawn refuses no deck', () => {
+  const deck = testPackage({ slides: [testShape({ text: 'shown' })], presentation: '<p:notesSz cy="1"/>' })
+  const part = deck.getPart('/ppt/presentation.xml')!
+  part.data = encodeUtf8(decodeUtf8(part.data).replace('<p:sldMasterId id="1"', '<p:sldMasterId'))
+  const presentation = { package: deck }
+  assert.match(renderSlideToSvg(presentation, getSlides(presentation)[0]!), /shown/)
+})
+
+test('a link, a bullet picture or a format that leads out of the deck costs only itself', () => {
+  const paragraphs = [
+    '<a:r><a:rPr><a:hlinkClick r:id="c" action="ppaction://hlinksldjump"/></a:rPr><a:t>shown</a:t></a:r>',
+    '<a:pPr><a:buBlip><a:blip r:embed="c"/></a:buBlip></a:pPr><a:r><a:t>shown</a:t></a:r>',
+    '<a:r><a:rPr><a:blipFill><a:blip r:embed="c"/></a:blipFill></a:rPr><a:t>shown</a:t></a:r>',
+  ]
+  for (const paragraph of paragraphs) {
+    const text = `<a:bodyPr/><a:p>${paragraph}</a:p>`
+    const table = `<p:graphicFrame>${box.replaceAll('a:xfrm', 'p:xfrm')}<a:graphic><a:graphicData><a:tbl>
+      <a:tblGrid><a:gridCol w="1"/></a:tblGrid><a:tr><a:tc><a:txBody>${text}</a:txBody></a:tc></a:tr>
+      </a:tbl></a:graphicData></a:graphic></p:graphicFrame>`
+    const shapes = testShape({ text, box: [0, 0, 300, 96] }) + table.replace('cx="952500"', 'cx="2857500"')
+    const markup = draw({ slides: [{ shapes, rels: { c: ['slide', '../../../x.xml'] } }] })
+    assert.equal(count(markup, '>shown<'), 2, paragraph)
+    assert.doesNotMatch(markup, /<a |<image/)
+  }
+})
+
+test('content that we do not know is shown by its fallback, once, also in a group', () => {
+  const either = (
+    name: string,
+  ) => `<mc:AlternateContent><mc:Choice Requires="zz">${testShape({ name: 'choice' })}
+    </mc:Choice><mc:Fallback>${testShape({ name })}</mc:Fallback></mc:AlternateContent>`
+  const markup = draw({
+    slides: [`${either('alone')}<p:grpSp><p:grpSpPr>${box}</p:grpSpPr>${either('member')}</p:grpSp>`],
+  })
+  assert.deepEqual(markup.match(/(?<=shape-name=")\w+/g), ['alone', 'member'])
+})
+
+test('an image that a slide shows many times stands in it once, under an id that no other slide has', () => {
+  const large = new Uint8Array(1_000_000)
+  large.set(encodeUtf8('GIF89a'))
+  const deck: TestDeck = {
+    slides: [
+      {
+        shapes: picture('a').repeat(600) + picture('b'),
+        rels: { a: ['image', '/a.gif'], b: ['image', '/b.gif'] },
+      },
+    ],
+    parts: { '/a.gif': ['image/gif', large], '/b.gif': ['image/gif', encodeUtf8('GIF87a')] },
+  }
+  const markup = draw(deck)
+  const id = /<symbol id="([^"]+)"/.exec(markup)?.[1]
+  assert.equal(count(markup, 'base64,R0lGODlh'), 1)
+  assert.equal(count(markup, `<use x="0.00" y="0.00" width="100.00" height="100.00" href="#${id}"/>`), 600)
+  assert.match(markup, /<image x="0.00" y="0.00" width="100.00" height="100.00" href="[^"]*R0lGODdh"/)
+  assert.ok(!draw(deck).includes(`"${id}"`))
+})
+
+test('a TIFF, which browsers do not show, is a box that says so', () => {
+  const markup = draw({
+    slides: [{ shapes: picture('a'), rels: { a: ['image', '/a.tif'] } }],
+    parts: { '/a.tif': ['image/tiff', Uint8Array.of(0x49, 0x49, 0x2a, 0)] },
+  })
+  assert.match(markup, /data-pptx-fallback="image".*picture \(tiff, 4 B\)/)
+})
+
+test('a gradient without stops takes the stops or the colour of its style', () => {
+  const shape = testShape({
+    properties: '<a:prstGeom prst="rect"/><a:gradFill><a:lin ang="0"/></a:gradFill>',
+    after: '<p:style><a:fillRef idx="1"><a:srgbClr val="123456"/></a:fillRef></p:style>',
+  })
+  const formats = `<a:fillStyleLst><a:gradFill><a:gsLst><a:gs pos="0"><a:schemeClr val="phClr"/></a:gs>
+    <a:gs pos="100000"><a:srgbClr val="654321"/></a:gs></a:gsLst><a:lin ang="5400000"/></a:gradFill></a:fillStyleLst>`
+  assert.match(draw({ slides: [shape] }), /fill="#123456"/)
+  assert.match(draw({ slides: [shape], theme: { formats } }), /stop-color="#123456".*stop-color="#654321"/)
 })

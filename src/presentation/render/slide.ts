@@ -8,8 +8,9 @@ import {
   slideHidesMasterShapes,
 } from '../model/deck/layouts'
 import { getFirstSlideNumber, getSlideIndex, getSlideSize } from '../model/deck/presentation'
-import { getSlideShapes } from '../model/deck/shape-tree'
+import { getSlideShapes, memberElements } from '../model/deck/shape-tree'
 import { renderBackground, type SlideBackground } from './background'
+import { withSharedImages } from './images'
 import { type RenderContext, setRenderState, type TextLayoutMode } from './render-state'
 import { renderShapeWithLink } from './shape'
 import { attr, defaultSlideSize, emuPerPx, emuToPx } from './svg-output'
@@ -55,20 +56,17 @@ export function renderSlideToSvg(
     background: { id: '', width: size.width / emuPerPx, height: size.height / emuPerPx },
   }
 
-  const background = renderBackground(slide, layout, theme, size)
-  const decoration = hasBackground && layout ? renderDecoration(slide, layout, theme, context) : ''
-  const shapes = topLevelShapes(getSlideShapes(slide)).map(shape =>
-    renderShapeWithLink(shape, theme, context),
-  )
+  const content = withSharedImages(() => {
+    const background = renderBackground(slide, layout, theme, size)
+    const decoration = hasBackground && layout ? renderDecoration(slide, layout, theme, context) : ''
+    const shapes = topLevelShapes(getSlideShapes(slide)).map(shape =>
+      renderShapeWithLink(shape, theme, context),
+    )
+    const placed = placeBackground(background, context.background.id, hasBackground)
+    return background.defs + placed + decoration + shapes.join('')
+  })
   const viewBox = attr('viewBox', `0 0 ${emuToPx(size.width)} ${emuToPx(size.height)}`)
-  return [
-    `<svg xmlns="http://www.w3.org/2000/svg"${viewBox} preserveAspectRatio="xMidYMid meet">`,
-    background.defs,
-    placeBackground(background, context.background.id, hasBackground),
-    decoration,
-    ...shapes,
-    '</svg>',
-  ].join('')
+  return `<svg xmlns="http://www.w3.org/2000/svg"${viewBox} preserveAspectRatio="xMidYMid meet">${content}</svg>`
 }
 
 /** Shapes that show the background through themselves refer to it by `id`, even where it is not drawn itself. */
@@ -100,7 +98,7 @@ function renderDecoration(
 /** Leaves out the members of groups: the groups draw them. */
 function topLevelShapes(shapes: ShapeHandle[]): ShapeHandle[] {
   const members = new Set(
-    shapes.filter(shape => shape.snapshot.kind === 'group').flatMap(group => group.element.children),
+    shapes.filter(shape => shape.snapshot.kind === 'group').flatMap(group => memberElements(group.element)),
   )
   return shapes.filter(shape => !members.has(shape.element))
 }

@@ -5,6 +5,7 @@ import { getLayoutDecorationShapes, getSlideLayout } from '../deck/layouts'
 import { getSlides } from '../deck/presentation'
 import { Namespaces } from '../package/namespaces'
 import { parseXml } from '../package/xml-parser'
+import { checkColorToken, parseColorToken } from '../vocabularies'
 import { readColorAlpha, readColorTransforms, resolveColor } from './colors'
 import { getDefaultTextColor, getThemeContext } from './theme'
 
@@ -85,4 +86,19 @@ test('a slide draws everything under its own colour map', () => {
       'also the decoration of its layout',
     )
   }
+})
+
+test('a colour token is a scheme colour or three or six hex digits', () => {
+  assert.deepEqual(['accent1', 'scheme:phClr', '0f0', '#a1b2c3'].map(parseColorToken), [
+    { kind: 'scheme', token: 'accent1' },
+    { kind: 'scheme', token: 'phClr' },
+    { kind: 'srgb', hex: '00FF00' },
+    { kind: 'srgb', hex: 'A1B2C3' },
+  ])
+  assert.deepEqual(['scheme:accent7', 'scheme:FF0000', '#12345', '#abc'].map(checkColorToken), [
+    null,
+    null,
+    null,
+    '#abc',
+  ])
 })

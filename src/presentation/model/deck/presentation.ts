@@ -22,12 +22,10 @@ interface PartSize {
   type?: string
 }
 
+/** What drawing needs of the presentation's part. The rest, such as the notes, is not read and so refuses no deck. */
 interface PresentationInfo {
-  slideMasters: { id: number; rId: string }[]
-  slides: { id: number; rId: string }[]
-  notesMaster: { rId: string } | null
+  slideRelIds: string[]
   slideSize: PartSize | null
-  notesSize: PartSize | null
 }
 
 /** Opens a deck. What its parts hold is read when it is asked for. */
@@ -59,7 +57,7 @@ function buildSlideList(deck: Package): SlideHandle[] {
   const rels = deck.getRels(presentationPartName)
   if (!root || !rels) return []
   const byId = new Map(rels.items.toReversed().map(item => [item.id, item]))
-  return readPresentation(root).slides.map(({ rId }) => {
+  return readPresentation(root).slideRelIds.map(rId => {
     const found = byId.get(rId)
     if (!found) throw new Error(`presentation.xml.rels missing entry for ${rId}`)
     const partName = resolveRelationshipTarget(presentationPartName, found.target)
@@ -89,34 +87,21 @@ export function getPresentationRoot(deck: Package): XmlElement | null {
 
 function readPresentation(root: XmlElement): PresentationInfo {
   requirePml(root, 'presentation')
-  const relId = (element: XmlElement) => {
+  const slideRelIds = findPmlChildren(findPmlChild(root, 'sldIdLst'), 'sldId').map(element => {
     const rId = getRelAttr(element, 'id')
-    if (rId === null) throw new Error(`<p:${element.name.localName}>: missing r:id attribute`)
+    if (rId === null) throw new Error('<p:sldId>: missing r:id attribute')
     return rId
-  }
-  const entries = (listName: string, entryName: string) =>
-    findPmlChildren(findPmlChild(root, listName), entryName).map(element => {
-      const id = getAttr(element, 'id')
-      if (id === null) throw new Error(`<p:${entryName}>: missing id attribute`)
-      return { id: Number.parseInt(id, 10), rId: relId(element) }
-    })
-  const notesMaster = findPmlChild(findPmlChild(root, 'notesMasterIdLst'), 'notesMasterId')
-  return {
-    slideMasters: entries('sldMasterIdLst', 'sldMasterId'),
-    slides: entries('sldIdLst', 'sldId'),
-    notesMaster: notesMaster && { rId: relId(notesMaster) },
-    slideSize: readSize(root, 'sldSz'),
-    notesSize: readSize(root, 'notesSz'),
-  }
+  })
+  return { slideRelIds, slideSize: readSlideSize(root) }
 }
 
-function readSize(root: XmlElement, name: string): PartSize | null {
-  const element = findPmlChild(root, name)
+function readSlideSize(root: XmlElement): PartSize | null {
+  const element = findPmlChild(root, 'sldSz')
   if (!element) return null
   const cx = getAttr(element, 'cx')
   const cy = getAttr(element, 'cy')
   const type = getAttr(element, 'type')
-  if (cx === null || cy === null) throw new Error(`<${name}>: missing cx/cy attribute`)
+  if (cx === null || cy === null) throw new Error('<sldSz>: missing cx/cy attribute')
   return { cx: Number.parseInt(cx, 10), cy: Number.parseInt(cy, 10), ...(type !== null && { type }) }
 }
 

@@ -3,10 +3,12 @@ import {
   childElements,
   dmlChildren,
   elementText,
+  findChild,
   findDmlChild,
   findDmlChildren,
   findPmlChild,
   getAttr,
+  qname,
   type XmlElement,
 } from '../package/xml-tree'
 import { isTrue, parseIntOrNull } from '../values'
@@ -71,13 +73,25 @@ export function readShapeTree(root: XmlElement, rootName: 'sld' | 'sldLayout' | 
 }
 
 function collectShapes(tree: XmlElement, withMembers: boolean, into: ShapeSnapshot[] = []): ShapeSnapshot[] {
-  for (const element of childElements(tree)) {
+  for (const element of memberElements(tree)) {
     const kind = shapeKindOf(element)?.kind
     if (!kind) continue
     into.push(readShapeSnapshot(element, kind))
     if (kind === 'group' && withMembers) collectShapes(element, true, into)
   }
   return into
+}
+
+/**
+ * What a shape tree or a group holds. Newer content, such as an equation, comes with a fallback for programs that
+ * don't know it: its shapes stand in that place.
+ */
+export function memberElements(tree: XmlElement | null): XmlElement[] {
+  return childElements(tree).flatMap(child =>
+    child.name.localName === 'AlternateContent' && child.name.namespaceURI === Namespaces.mc
+      ? memberElements(findChild(child, qname('mc', 'Fallback', Namespaces.mc)))
+      : child,
+  )
 }
 
 export function readSlideSummary(root: XmlElement): SlideSummary {
@@ -112,7 +126,7 @@ function readShapeSnapshot(element: XmlElement, kind: ShapeKind): ShapeSnapshot 
   }
 }
 
-function paragraphPlainText(paragraph: XmlElement): string {
+export function paragraphPlainText(paragraph: XmlElement): string {
   let text = ''
   for (const child of dmlChildren(paragraph)) {
     const { localName } = child.name

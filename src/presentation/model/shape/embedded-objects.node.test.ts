@@ -13,7 +13,8 @@ const frame = (object: string) =>
 test('an embedded object is shown by its picture, wherever the deck keeps that', () => {
   const picture = '<p:pic><p:blipFill><a:blip r:embed="image"/></p:blipFill></p:pic>'
   const vml = `<xml xmlns:v="urn:schemas-microsoft-com:vml" xmlns:o="urn:schemas-microsoft-com:office:office">
-    <v:shape id="s1"><v:imagedata o:relid="r1"/></v:shape></xml>`
+    <v:shape id="s1"><v:imagedata o:relid="r1"/></v:shape>
+    <v:shape id="Name" o:spid="s3"><v:imagedata o:relid="r1"/></v:shape></xml>`
   const image = { id: 'r1', type: 'image', target: '/ppt/media/a.png', targetMode: 'Internal' as const }
   const { shapes } = openTestSlide(
     {
@@ -21,6 +22,7 @@ test('an embedded object is shown by its picture, wherever the deck keeps that',
         `<mc:AlternateContent xmlns:mc="${Namespaces.mc}"><mc:Fallback><p:oleObj>${picture}</p:oleObj></mc:Fallback></mc:AlternateContent>`,
         '<p:oleObj spid="s1"/>',
         '<p:oleObj spid="s2"/>',
+        '<p:oleObj spid="s3"/>',
       ]
         .map(frame)
         .join(''),
@@ -37,5 +39,5 @@ test('an embedded object is shown by its picture, wherever the deck keeps that',
       },
     },
   )
-  assert.deepEqual(shapes.map(getObjectPictureBytes), [png, png, null])
+  assert.deepEqual(shapes.map(getObjectPictureBytes), [png, png, null, png])
 })

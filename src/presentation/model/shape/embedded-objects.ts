@@ -29,7 +29,9 @@ function legacyPicture(slide: ShapeHandle['slide'], shapeId: string | null): Uin
   if (!part) return null
   try {
     const shapes = childElements(parseXmlCached(part.data))
-    const shape = shapes.find(child => getAttr(child, 'id') === shapeId)
+    const shape = shapes.find(child =>
+      [getAttr(child, 'id'), attrByLocalName(child, 'spid')].includes(shapeId),
+    )
     const imageId = attrByLocalName(findBelow(shape ?? null, 'imagedata'), 'relid')
     return relatedPart(slide.package, part.name, imageId)?.data ?? null
   } catch {

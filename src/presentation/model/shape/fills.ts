@@ -8,8 +8,8 @@ import {
 } from '../color/colors'
 import { getThemeContext, type ThemeContext } from '../color/theme'
 import type { ShapeHandle, ShapeSnapshot } from '../deck/handles'
+import { memberElements } from '../deck/shape-tree'
 import {
-  childElements,
   dmlChildren,
   findDmlChild,
   findDmlChildren,
@@ -123,6 +123,7 @@ function findFill(shape: ShapeHandle): FoundFill {
 function searchFill(shape: ShapeHandle): FoundFill {
   const own = ownFill(shape)
   if (own === 'background') return own
+  if (own?.name.localName === 'gradFill' && !stopsOf(own).length) return withStyleColors(own, shape)
   if (own) return own.name.localName === 'grpFill' ? getGroupFill(shape) : own
   const styled = getStyleFillRef(shape)
   if (styled && fillKinds.has(styled.name.localName)) return styled
@@ -131,6 +132,17 @@ function searchFill(shape: ShapeHandle): FoundFill {
     if (fill === 'background' || (fill && fill.name.localName !== 'grpFill')) return fill
   }
   return null
+}
+
+const stopsOf = (fill: XmlElement | null) => findDmlChildren(findDmlChild(fill, 'gsLst'), 'gs')
+
+/** A gradient may state its direction alone, and leave its colours to the shape's style. */
+function withStyleColors(gradient: XmlElement, shape: ShapeHandle): XmlElement {
+  const styled = getStyleFillRef(shape)
+  if (styled?.name.localName !== 'gradFill') return styled ?? gradient
+  const hasDirection = findDmlChild(gradient, 'lin') ?? findDmlChild(gradient, 'path')
+  const taken = hasDirection ? findDmlChildren(styled, 'gsLst') : styled.children
+  return { ...gradient, children: [...taken, ...gradient.children] }
 }
 
 function ownFill({ element }: Pick<ShapeSnapshot, 'element'>): FoundFill {
@@ -161,7 +173,7 @@ function groupParentMap(shape: ShapeHandle): Map<XmlElement, XmlElement> {
   if (!parents) {
     parents = new Map()
     for (const { kind, element } of shapes) {
-      if (kind === 'group') for (const member of childElements(element)) parents.set(member, element)
+      if (kind === 'group') for (const member of memberElements(element)) parents.set(member, element)
     }
     groupParents.set(shapes, parents)
   }
@@ -173,7 +185,7 @@ const isNotFalse = (text: string) => text !== '0' && text !== 'false'
 
 /** Null for a gradient without a single usable stop. */
 export function readGradientFill(fill: XmlElement | null, context: ThemeContext | null): GradientSpec | null {
-  const stops = findDmlChildren(findDmlChild(fill, 'gsLst'), 'gs').flatMap(stop => readStop(stop, context))
+  const stops = stopsOf(fill).flatMap(stop => readStop(stop, context))
   if (!stops.length) return null
   const linear = findDmlChild(fill, 'lin')
   const around = findDmlChild(fill, 'path')

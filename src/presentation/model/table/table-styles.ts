@@ -22,7 +22,7 @@ import {
   resolveTextBodyRunFormat,
   withThemeFonts,
 } from '../text/text-inheritance'
-import { isTrue, parseIntOrNull } from '../values'
+import { isTrue, orNull, parseIntOrNull } from '../values'
 import { getBuiltinTableStyle } from './builtin-table-styles'
 import { getCellSpan, getTableElement, getTableGrid, getTableStyleId } from './tables'
 
@@ -75,7 +75,7 @@ export function getCellParagraphs(cell: CellHandle): CellParagraph[] {
 function withLink(entry: RunEntry, cell: CellHandle, item: XmlElement): CellEntry {
   const link = linkOf(item)
   if (!link) return entry
-  const clickAction = readClickAction(cell.table.slide, link)
+  const clickAction = orNull(() => readClickAction(cell.table.slide, link))
   const tooltip = getAttr(link, 'tooltip')
   return { ...entry, ...(clickAction && { clickAction }), ...(tooltip !== null && { tooltip }) }
 }

@@ -61,7 +61,7 @@ export interface ParagraphProperties {
 export type StatedParagraphProperties = Partial<Omit<ParagraphProperties, 'level' | 'bulletDetail'>>
 
 /** The names of the file's `algn` values. */
-const alignmentNames = new Map<string | null, TextAlign>([
+export const alignmentNames: ReadonlyMap<string | null, TextAlign> = new Map<string | null, TextAlign>([
   ['l', 'left'],
   ['ctr', 'center'],
   ['r', 'right'],

@@ -88,9 +88,9 @@ export const partOf = (element: XmlElement, name: TextPart) => listOf(element, n
 type TextItem = 'r' | 'fld' | 'br'
 
 export const getParagraphs = (body: XmlElement) => listOf(body, 'p')
-const getRuns = (paragraph: XmlElement) => listOf(paragraph, 'r')
+export const getRuns = (paragraph: XmlElement) => listOf(paragraph, 'r')
 
-function getParagraph(holder: TextHolder, index: number): XmlElement {
+export function getParagraph(holder: TextHolder, index: number): XmlElement {
   return paragraphAt(getTextBodyOf(holder), index)
 }
 
@@ -101,7 +101,7 @@ export function paragraphAt(body: XmlElement, index: number): XmlElement {
   return paragraph
 }
 
-function getRun(holder: TextHolder, index: number, run: number): XmlElement {
+export function getRun(holder: TextHolder, index: number, run: number): XmlElement {
   return itemAt(getParagraph(holder, index), index, 'r', run)
 }
 
@@ -115,15 +115,20 @@ export function itemAt(paragraph: XmlElement, index: number, kind: TextItem, pla
 
 // Paragraphs, by what they state themselves
 
-const propertiesOf = (holder: TextHolder, index: number) => partOf(getParagraph(holder, index), 'pPr')
+export const propertiesOf = (holder: TextHolder, index: number) => partOf(getParagraph(holder, index), 'pPr')
 
 export function getParagraphCount(shape: ShapeHandle): number {
   if (shape.snapshot.kind === 'shape' && !findPmlChild(shape.element, 'txBody')) return 0
   return getParagraphs(requireTextBody(shape)).length
 }
 
-export const getParagraphRuns = (holder: TextHolder, index: number): RunEntry[] =>
-  readRunEntries(getParagraph(holder, index))
+/** The runs, fields and breaks of one paragraph, or of each paragraph of a shape. */
+export function getParagraphRuns(holder: TextHolder, index: number): RunEntry[]
+export function getParagraphRuns(shape: ShapeHandle): RunEntry[][]
+export function getParagraphRuns(holder: TextHolder, index?: number): RunEntry[] | RunEntry[][] {
+  if (index === undefined) return getParagraphs(getTextBodyOf(holder)).map(readRunEntries)
+  return readRunEntries(getParagraph(holder, index))
+}
 
 export const levelOf = (paragraph: XmlElement) =>
   parseIntOrNull(getAttr(partOf(paragraph, 'pPr'), 'lvl')) ?? 0

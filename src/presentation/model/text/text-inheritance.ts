@@ -200,9 +200,12 @@ export function getParagraphPropertiesEffective(
 
 /** How the text stands in its shape: by the shape, then its twins on the layout and the master. */
 export function getBodyPropertiesEffective(shape: ShapeHandle): BodyProperties {
-  const elements = [shape, ...inheritedPlaceholders(shape, findPlaceholderMatch)].map(({ element }) =>
-    bodyPropertiesOf(element),
-  )
+  return readBodyProperties([shape, ...inheritedPlaceholders(shape, findPlaceholderMatch)])
+}
+
+/** By the first of these shapes that states each. */
+export function readBodyProperties(shapes: Pick<ShapeSnapshot, 'element'>[]): BodyProperties {
+  const elements = shapes.map(({ element }) => bodyPropertiesOf(element))
   const first = <T>(read: (element: XmlElement) => T | null): T | null => {
     for (const element of elements) {
       const value = element && read(element)

@@ -1,7 +1,8 @@
 import type { BlipFillMode } from '../../model/shape/pictures'
 import { noInsets, type RectFractions } from '../../model/values'
+import { imageElement } from '../images'
 import { nextDefId } from '../render-state'
-import { attr, emuToPx, type Rect } from '../svg-output'
+import { attr, emuToPx, type Rect, rectAttributes } from '../svg-output'
 import type { PaintServer } from './colors'
 
 /** Paints `box` with copies of an image. Lengths in EMU; `crop` in fractions of the image. */
@@ -26,11 +27,10 @@ export function buildImageTilePaint(
 
   const id = nextDefId()
   const imageId = columns * rows > 1 ? nextDefId() : ''
+  const whole = { x: -imageWidth * crop.left, y: -imageHeight * crop.top, w: imageWidth, h: imageHeight }
   const image =
     `<svg${attr('width', emuToPx(width))}${attr('height', emuToPx(height))} overflow="hidden">` +
-    `<image${attr('x', emuToPx(-imageWidth * crop.left))}${attr('y', emuToPx(-imageHeight * crop.top))}` +
-    `${attr('width', emuToPx(imageWidth))}${attr('height', emuToPx(imageHeight))}${attr('href', imageUri)}` +
-    ' preserveAspectRatio="none"/></svg>'
+    `${imageElement(imageUri, rectAttributes(whole))}</svg>`
   let copies = `<g${imageId && attr('id', imageId)}>${image}</g>`
   for (let cell = 1; cell < columns * rows; cell++) {
     const column = cell % columns

@@ -20,6 +20,7 @@ import { fallbackBox } from '../fallback-box'
 import { findCustomGeometry, readCustomGeometry } from '../geometry/custom-geometry'
 import { pathToSvgData } from '../geometry/path-data'
 import { getPresetGeometryForBox } from '../geometry/preset-geometry'
+import { imageElement } from '../images'
 import { nextDefId } from '../render-state'
 import { attr, emuToPx, imageDataUri, imageMimeByFormat, type Rect, rectAttributes } from '../svg-output'
 import { convertEmfToSvg } from './emf'
@@ -76,7 +77,7 @@ export function renderPicture(input: PictureInput): string {
       clip = attr('clip-path', `url(#${id})`)
     }
     const place = rectAttributes(stretchedImageBox(box, insets, crop ?? noInsets))
-    image = `<g${transform}${clip}><image${place}${attr('href', uri)} preserveAspectRatio="none"${look}/></g>`
+    image = `<g${transform}${clip}>${imageElement(uri, place, look)}</g>`
   }
 
   const hasOutline = paint.stroke !== 'none' && paint.strokeWidth > 0
@@ -95,7 +96,6 @@ export function renderPicture(input: PictureInput): string {
 const mimeTypes = new Map<string, string>([
   ...Object.entries(imageMimeByFormat),
   ['jpg', 'image/jpeg'],
-  ['tif', 'image/tiff'],
   ['avif', 'image/avif'],
   ['heic', 'image/heic'],
   ['heif', 'image/heif'],
@@ -110,7 +110,7 @@ function mimeTypeFromPartName(partName: string | null): string | null {
 const drawnMetafiles = new WeakMap<Uint8Array, Uint8Array | null>()
 
 function pictureUri({ shape, bytes, format }: PictureInput): string | null {
-  if (!bytes) return null
+  if (!bytes || format === 'tiff') return null // most browsers would leave a gap for a TIFF
   if (format) return imageDataUri(bytes, imageMimeByFormat[format])
   let drawn = drawnMetafiles.get(bytes)
   if (drawn === undefined) {
@@ -120,7 +120,7 @@ function pictureUri({ shape, bytes, format }: PictureInput): string | null {
   }
   if (drawn) return imageDataUri(drawn, imageMimeByFormat.svg)
   const mime = mimeTypeFromPartName(getPicturePartName(shape))
-  return mime && imageDataUri(bytes, mime)
+  return mime && mime !== imageMimeByFormat.tiff ? imageDataUri(bytes, mime) : null
 }
 
 /** The shape that an image fills, for clips, fills and outlines alike. */
@@ -150,11 +150,11 @@ function pictureOutline(shape: ShapeHandle, box: Rect): { shape: string; isSpeci
 }
 
 /** A dashed box in place of a picture that can't be shown, saying why. */
-function missingPicture({ shape, box, transform, text, bytes }: PictureInput): string {
+function missingPicture({ shape, box, transform, text, bytes, format }: PictureInput): string {
   const link = bytes ? null : getPictureLink(shape)
   const shortLink = link && link.length > 48 ? `${link.slice(0, 45)}…` : link
   const label = bytes
-    ? `picture (unknown, ${bytes.length} B)`
+    ? `picture (${format ?? 'unknown'}, ${bytes.length} B)`
     : shortLink
       ? `picture (link: ${shortLink})`
       : 'picture (no bytes)'

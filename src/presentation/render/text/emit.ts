@@ -1,3 +1,4 @@
+import { imageElement } from '../images'
 import { linkAttributes } from '../links'
 import { attr, escapeSvgText, formatCoord, type Rect } from '../svg-output'
 import { emitDecorationLines, emitHighlightRects } from './decorations'
@@ -130,7 +131,7 @@ function bulletMarkup(bullet: BulletPiece, x: number, baselineY: number): string
   const { sizePx, imageHref } = bullet
   if (imageHref) {
     const place = numbers({ x, y: baselineY - sizePx, width: sizePx, height: sizePx })
-    return `<image${place}${attr('href', imageHref)} preserveAspectRatio="xMidYMid meet"/>`
+    return imageElement(imageHref, place, '', 'xMidYMid meet')
   }
   const style = attr('font-family', bullet.cssFamily ?? bullet.family) + attr('fill', bullet.fillHex)
   const place = numbers({ x, y: baselineY, 'font-size': sizePx })

@@ -1,4 +1,14 @@
 import type { ClickAction } from '../../model/deck/handles'
+import {
+  getBulletFormat,
+  getBulletStyle,
+  getParagraphAlignment,
+  getParagraphIndents,
+  getParagraphLevel,
+  getParagraphSpacing,
+  getRunFormat,
+} from '../../model/text/own-values'
+import { alignmentNames, type ParagraphProperties } from '../../model/text/paragraph-format'
 import type { RunEntry, RunFormat } from '../../model/text/run-format'
 import {
   getPictureBulletBytes,
@@ -7,6 +17,7 @@ import {
   type TextHolder,
 } from '../../model/text/text-bodies'
 import { getParagraphPropertiesEffective, type RunSelector } from '../../model/text/text-inheritance'
+import { orNull } from '../../model/values'
 import { clickActionHref } from '../links'
 import { slideNumberText } from '../render-state'
 import { imageDataUri } from '../svg-output'
@@ -23,7 +34,10 @@ interface TextSource {
   linkOf: (paragraph: number, run: number) => { action: ClickAction | null; tooltip: string | null }
 }
 
-/** Gathers the paragraphs of a shape or a table cell, of which `paragraphs` holds the entries. */
+/**
+ * Gathers the paragraphs of a shape or a table cell, of which `paragraphs` holds the entries. A link, a bullet's
+ * picture or an inherited format that can't be looked up is done without: the text is still drawn.
+ */
 export function prepareParagraphs(
   holder: TextHolder,
   paragraphs: RunEntry[][],
@@ -51,9 +65,10 @@ function prepareParagraph(
   entries: RunEntry[],
   { defaultPt, formatOf, linkOf }: TextSource,
 ): ParagraphData {
-  const properties = getParagraphPropertiesEffective(holder, index)
+  const properties =
+    orNull(() => getParagraphPropertiesEffective(holder, index)) ?? ownProperties(holder, index)
   const bulletIsPicture = hasPictureBullet(holder, index)
-  const bulletImage = bulletIsPicture ? getPictureBulletBytes(holder, index) : null
+  const bulletImage = bulletIsPicture ? orNull(() => getPictureBulletBytes(holder, index)) : null
   // Only decimal tabs ask for them, and the platform takes its time to answer
   const hasDecimalTabs = properties.tabStops?.some(stop => stop.alignment === 'decimal')
   const languages = hasDecimalTabs ? getRunLanguages(holder, index) : []
@@ -64,15 +79,18 @@ function prepareParagraph(
       const fmt = formatOf(index, { breakIndex: place })
       return { text: '\n', fmt, sizePt: fmt.size ?? defaultPt }
     }
-    const fmt = formatOf(index, entry.kind === 'r' ? place : { fieldIndex: place })
+    const fmt =
+      entry.kind === 'r'
+        ? (orNull(() => formatOf(index, place)) ?? orNull(() => getRunFormat(holder, index, place)))
+        : formatOf(index, { fieldIndex: place })
     const text = entry.kind === 'fld' && entry.type === 'slidenum' ? slideNumberText : entry.text
     const run: RunData = {
       text,
       fmt,
-      sizePt: fmt.size ?? defaultPt,
+      sizePt: fmt?.size ?? defaultPt,
       ...decimalSeparatorField(languages[position] ?? null),
     }
-    const link = entry.kind === 'r' ? linkOf(index, place) : null
+    const link = entry.kind === 'r' ? orNull(() => linkOf(index, place)) : null
     const href = link?.action && clickActionHref(link.action)
     if (href) {
       run.href = href
@@ -98,6 +116,27 @@ function prepareParagraph(
   }
   if (!runs.length) paragraph.emptySizePt = formatOf(index, null).size ?? defaultPt
   return paragraph
+}
+
+function ownProperties(holder: TextHolder, index: number): ParagraphProperties {
+  const { leftEmu, rightEmu, firstLineEmu } = getParagraphIndents(holder, index)
+  return {
+    align: alignmentNames.get(getParagraphAlignment(holder, index)) ?? null,
+    level: getParagraphLevel(holder, index),
+    marL: leftEmu,
+    marR: rightEmu,
+    indent: firstLineEmu,
+    lineSpacing: null,
+    ...getParagraphSpacing(holder, index),
+    rtl: null,
+    bullet: getBulletStyle(holder, index),
+    bulletDetail: {
+      ...getBulletFormat(holder, index),
+      colorFollowText: false,
+      sizeFollowText: false,
+      fontFollowText: false,
+    },
+  }
 }
 
 const decimalSeparators = new Map<string, string>()

@@ -1,6 +1,7 @@
 import type { ThemeContext } from '../../model/color/theme'
 import type { TextSpacing } from '../../model/text/paragraph-format'
 import type { RunFormat, TextFill } from '../../model/text/run-format'
+import { imageElement } from '../images'
 import { resolvePaintColor } from '../paint/colors'
 import { buildGradientPaint } from '../paint/gradient'
 import { buildPatternPaint } from '../paint/pattern'
@@ -272,7 +273,6 @@ function picturePaint(bytes: Uint8Array, { x, y, w, h }: Parameters<PaintFactory
   const size = attr('width', formatPx(w)) + attr('height', formatPx(h))
   const defs =
     `<defs><pattern${attr('id', id)} patternUnits="userSpaceOnUse"${attr('x', formatPx(x))}` +
-    `${attr('y', formatPx(y))}${size}><image${size}${attr('href', imageDataUri(bytes))}` +
-    ' preserveAspectRatio="none"/></pattern></defs>'
+    `${attr('y', formatPx(y))}${size}>${imageElement(imageDataUri(bytes), size)}</pattern></defs>`
   return { defs, fill: `url(#${id})` }
 }

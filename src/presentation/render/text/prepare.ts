@@ -12,7 +12,9 @@ import {
   type BodyProperties,
   getBodyPropertiesEffective,
   getRunFormatEffective,
+  readBodyProperties,
 } from '../../model/text/text-inheritance'
+import { orNull } from '../../model/values'
 import { getCustomGeometry } from '../geometry/custom-geometry'
 import { getPresetGeometryForBox } from '../geometry/preset-geometry'
 import { type RenderContext, renderTextColor } from '../render-state'
@@ -46,8 +48,9 @@ export function prepareTextBody(
 ): PreparedTextBody | null {
   if (shape.snapshot.kind !== 'shape') return null
   const defaultPt = defaultFontSizePt(placeholderType)
-  const entries = Array.from({ length: getParagraphCount(shape) }, (_, index) =>
-    getParagraphRuns(shape, index),
+  const entries = Array.from(
+    { length: getParagraphCount(shape) },
+    (_, index) => orNull(() => getParagraphRuns(shape, index)) ?? [],
   )
   const paraData = prepareParagraphs(shape, entries, {
     defaultPt,
@@ -59,7 +62,11 @@ export function prepareTextBody(
   })
   if (!paraData.some(({ runs }) => runs.some(run => run.text && run.text !== '\n'))) return null
 
-  const body = getBodyPropertiesEffective(shape)
+  const body = orNull(() => getBodyPropertiesEffective(shape)) ?? {
+    ...readBodyProperties([shape]),
+    anchorCentered: null,
+    wrap: null,
+  }
   const vert = textVertMode(body.vert)
   const turned = lineTurn(vert) !== 0
   const rect = textRect(shape, box, body, turned && context.mode === 'svg', context.groupReflected)

@@ -1,3 +1,4 @@
+import { imageElement } from '../images'
 /** Text that the browser lays out: XHTML in a `foreignObject`, with SVG layers for what CSS cannot draw. */
 
 import type { ThemeContext } from '../../model/color/theme'
@@ -172,7 +173,9 @@ function xhtmlBullet(input: TextRenderInput, { runs }: ParagraphData, { bullet }
       'vertical-align:baseline',
       gap,
     )
-    return `<img${attr('src', bullet.imageHref)} alt=""${attr('style', style)}/>`
+    // Not an `img`, which could not share its data with the other bullets
+    const image = imageElement(bullet.imageHref, ' width="100%" height="100%"', '', 'xMidYMid meet')
+    return `<svg xmlns="http://www.w3.org/2000/svg"${attr('style', style)}>${image}</svg>`
   }
   const color = `color:${plainCss(bullet.fillHex)}`
   return span(

@@ -1,0 +1,59 @@
+import assert from 'node:assert/strict'
+import { test } from 'vitest'
+import * as library from '../..'
+import { openTestSlide, testShape } from '../../test-deck'
+
+const shapeOf = (paragraphs: string) =>
+  openTestSlide(testShape({ text: `<a:bodyPr/>${paragraphs}` })).shapes[0]!
+
+test('a range selects the paragraphs that it touches, and cuts no character in two', () => {
+  const paragraph = (text: string, level: number) =>
+    `<a:p><a:pPr lvl="${level}"/><a:r><a:t>${text}</a:t></a:r></a:p>`
+  const shape = shapeOf(paragraph('abc', 1) + paragraph('d😀', 2) + paragraph('', 3))
+  const cases: [start: number, end: number, levels: number[]][] = [
+    [3, 3, [1]],
+    [4, 4, [2]],
+    [0, 4, [1]],
+    [3, 5, [1, 2]],
+    [8, 8, [3]],
+  ]
+  for (const [start, end, levels] of cases) {
+    assert.deepEqual(library.getParagraphLevel(shape, { start, end }), levels, `${start} to ${end}`)
+  }
+  for (const [start, end] of [
+    [0, 6],
+    [-1, 0],
+    [2, 1],
+    [0, 9],
+    [0.5, 1],
+  ] as const) {
+    assert.throws(
+      () => library.selectParagraphs(shape, { start, end }),
+      /^RangeError: paragraph level: range must/,
+    )
+  }
+})
+
+test('a paragraph and a run tell what they state themselves, and nothing else', () => {
+  const shape = shapeOf(`<a:p><a:pPr algn="ctr" lvl="2" marL="10" indent="-5">
+    <a:buClr><a:schemeClr val="accent1"/></a:buClr><a:buSzPct val="75000"/><a:buFontTx/></a:pPr>
+    <a:r><a:rPr b="1"/><a:t>a</a:t></a:r><a:endParaRPr sz="900"/></a:p>
+    <a:p><a:pPr algn="centre" lvl="x"/><a:r><a:t>b</a:t></a:r></a:p>`)
+  const told = (index: number) => [
+    library.getParagraphAlignment(shape, index),
+    library.getParagraphLevel(shape, index),
+    Object.values(library.getParagraphIndents(shape, index)),
+    Object.values(library.getBulletFormat(shape, index)),
+    library.getRunFormat(shape, index, 0),
+    library.getEndParagraphFormat(library.getParagraph(shape, index)),
+  ]
+  assert.deepEqual(told(0), [
+    'ctr',
+    2,
+    [10, null, -5],
+    ['#4472C4', 0.75, null, null],
+    { bold: true },
+    { size: 9 },
+  ])
+  assert.deepEqual(told(1), [null, 0, [null, null, null], [null, null, null, null], null, null])
+})

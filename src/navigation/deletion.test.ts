@@ -1,5 +1,5 @@
 import { assert, expect, test } from 'vitest'
-import { conversationKept, keysOnDevice } from '../../practice/device'
+import { conversationKept, holdDevice, keysOnDevice } from '../../practice/device'
 import { dialogClosed, openSessionMenu, requestsOf, textsOf } from '../../practice/harness/navigation-steps'
 import { startHost } from '../../practice/host'
 import { practiceNative } from '../../practice/native'
@@ -68,4 +68,27 @@ test('a list that crosses a deletion does not bring the session back', async () 
   await host.received('GET /sessions', asked + 1)
   assert.deepEqual(textsOf(app, '.session-row b'), ['s1'])
   assert.deepInclude(native.called('conversationRead'), ['phone', 's2', Number.MAX_SAFE_INTEGER])
+})
+
+test('a deletion whose reply was lost ends at the next try, and a reload does not cut its clean-up off', async () => {
+  const host = startHost({ sessions: [{ id: 'doomed', items: [{ text: '旧的回答' }] }, { id: 'kept' }] })
+  const app = await openApp(host, { session: 'doomed', width: 1280 })
+  await conversationKept(host, 'doomed')
+  await openSessionMenu(app, 'doomed')
+  await app.tap('删除会话')
+  host.fail('DELETE /sessions/doomed', 404, '没有这个接口') // from an older connector, which still lists it
+  await app.tap('确认删除')
+  await app.sees('没有这个接口', '#form-error')
+  host.loseReply('DELETE /sessions/doomed')
+  await app.tap('确认删除')
+  await host.received('DELETE /sessions/doomed', 2)
+
+  const releaseDevice = await holdDevice()
+  await app.tap('确认删除')
+  await app.sees('会话已删除', '#toast')
+  const restarted = app.reload('kept')
+  await app.waitFor(() => !app.text('#toast').includes('会话已删除'), 'the new page')
+  releaseDevice()
+  await restarted
+  await expect.poll(async () => String(await keysOnDevice()), { timeout: 40_000 }).not.toContain('doomed')
 })

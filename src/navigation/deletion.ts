@@ -10,8 +10,8 @@ import { activeServerProfile, writePreference } from '../shell/host'
 import { route } from '../shell/route'
 import { store } from '../shell/store'
 import { forgetSessions } from '../shell/sync/forget'
-import { changeLists, closeSession, codexSideChat } from '../shell/sync/sessions'
-import { api } from '../shell/transport'
+import { changeLists, closeSession, codexSideChat, refreshSessions } from '../shell/sync/sessions'
+import { api, failureStatus } from '../shell/transport'
 import type { ProjectRecord, SessionState } from '../shell/types'
 import { dropFavorites } from './favorites'
 
@@ -26,6 +26,7 @@ interface Question {
 
 /** `back` opens the page that the question came from. */
 export function confirmDeleteProject(project: ProjectRecord, back: () => void): void {
+  const members = store.sessions.filter(session => session.project_id === project.id).map(({ id }) => id)
   confirmDelete(
     {
       title: '删除项目',
@@ -33,7 +34,7 @@ export function confirmDeleteProject(project: ProjectRecord, back: () => void): 
       path: project.path,
       goes: '将删除此项目的全部会话记录、附件和排队消息，并停止对应任务与 tmux。',
       stays: '服务器上的项目文件会保留。',
-      remove: () => deleteProject(project.id),
+      remove: () => deleteProject(project.id, members),
     },
     back,
   )
@@ -71,9 +72,9 @@ function confirmDelete(question: Question, back: () => void, after = closeModal)
     </div>`)
 }
 
-async function deleteProject(id: string): Promise<void> {
-  const gone = (await askToDelete(route`/projects/${id}`)) ?? []
-  removeFromDevice(gone, [id])
+async function deleteProject(id: string, members: string[]): Promise<void> {
+  const gone = await askToDelete('projects', id, members)
+  removeFromDevice(gone ?? [], [id])
   if (store.selectedProject === id) {
     store.selectedProject = store.projects[0]?.id ?? ''
     writePreference('project', store.selectedProject)
@@ -82,7 +83,7 @@ async function deleteProject(id: string): Promise<void> {
 }
 
 async function deleteSession(session: SessionState): Promise<void> {
-  const gone = (await askToDelete(route`/sessions/${session.id}`)) ?? [session.id]
+  const gone = (await askToDelete('sessions', session.id, [session.id])) ?? [session.id]
   const wasOpen = store.current?.id === session.id
   removeFromDevice(gone)
   const parent = store.sessions.find(({ id }) => id === session.parent_id)
@@ -90,10 +91,18 @@ async function deleteSession(session: SessionState): Promise<void> {
   toast('会话已删除')
 }
 
-/** Gives the ids of all sessions that have gone, if the host names them. */
-async function askToDelete(path: string): Promise<string[] | undefined> {
-  const reply = await api<{ deletedSessions?: string[] } | undefined>(path, {}, 'DELETE')
-  return Array.isArray(reply?.deletedSessions) ? reply.deletedSessions : undefined
+/** Gives the ids of all sessions that have gone, if the host names them. `known` are those that the device has. */
+async function askToDelete(kind: 'projects' | 'sessions', id: string, known: string[]) {
+  try {
+    const reply = await api<{ deletedSessions?: string[] } | undefined>(route`/${kind}/${id}`, {}, 'DELETE')
+    return Array.isArray(reply?.deletedSessions) ? reply.deletedSessions : undefined
+  } catch (error) {
+    if (failureStatus(error) !== 404) throw error
+    // An earlier try may have worked and lost its reply. Or the connector is too old: the lists tell which.
+    await refreshSessions()
+    if (store[kind].some(record => record.id === id)) throw error
+    return known.filter(sid => !store.sessions.some(session => session.id === sid))
+  }
 }
 
 function removeFromDevice(removedSessions: string[], removedProjects: string[] = []): void {

@@ -15,7 +15,7 @@ import {
 } from './host'
 import { openServerPage } from './server-page'
 import { store } from './store'
-import { cached } from './sync/cache'
+import { cached, finishRemovals } from './sync/cache'
 import { forgetSessions } from './sync/forget'
 import { outbox } from './sync/outbox'
 import { pendingOutboxes, restoreOutbox } from './sync/outbox-storage'
@@ -60,6 +60,7 @@ async function loadNavigation(): Promise<void> {
     store.navigationReady = store.paired // unless the guest has been put out meanwhile
     return
   }
+  void finishRemovals()
   const handoff = readHandoff()
   const generation = store.selecting
   const [navigation, recent] = await Promise.all([

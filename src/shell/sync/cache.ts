@@ -1,5 +1,6 @@
+import { listOf } from '../border'
 import { hooks } from '../hooks'
-import { profileKey, writePreference } from '../host'
+import { profileKey, readPreference, writePreference } from '../host'
 
 let database: Promise<IDBDatabase | null> | undefined
 /** A phone that hasn't opened the cache by then may never do so. */
@@ -111,18 +112,35 @@ export async function discardTimelineCache(sid: string): Promise<void> {
   })
 }
 
+/** A page may end before the database has done its work: what is still to go is noted where it can't be lost. */
+const removalsKey = profileKey('pending-removals')
+const pendingRemovals = () => listOf(readPreference<string[]>(removalsKey, []))
+
+function noteRemovals(ids: string[]): void {
+  writePreference(removalsKey, ids.length ? ids : null)
+}
+
 /** Removes all that the cache holds of sessions. */
 export async function removeSessionCaches(ids: string[]): Promise<void> {
-  if (!ids.length) return
   for (const sid of ids) writePreference(profileKey(`history-revision:${sid}`), null)
   hooks.dropSessionEvents?.(ids)
-  await transact('readwrite', cache => {
+  if (globalThis.VantleShare) return // a guest has nothing in the database
+  noteRemovals([...pendingRemovals(), ...ids])
+  await finishRemovals()
+}
+
+/** Also at the start, for what the last page has left undone. */
+export async function finishRemovals(): Promise<void> {
+  const ids = pendingRemovals()
+  if (!ids.length) return
+  const done = await transact('readwrite', cache => {
     for (const sid of ids) {
       for (const kind of ['conversation', 'details', 'outbox']) cache.delete(profileKey(`${kind}:${sid}`))
       deletePages(cache, sid)
     }
-    return undefined
+    return cache.count(removalsKey) // any result tells the end from a failure
   })
+  if (done !== null) noteRemovals(pendingRemovals().filter(sid => !ids.includes(sid)))
 }
 
 /** Empties the cache of all servers. */

@@ -20,6 +20,7 @@ test('roles are a help and no condition, and a session that nobody waits for is 
   await beginSession(app, 'Claude Code', 'data-import')
   await app.tap('会话角色：原生默认角色')
   await app.tap('code-reviewer')
+  host.fail('GET /sessions', 503, '列表暂不可用', 99) // it opens all the same
   await app.tap('#create-session')
   await app.waitFor(() => app.text('#subtitle').includes('code-reviewer'))
 

@@ -8,7 +8,7 @@ import { choice } from '../shell/frame/option-picker'
 import { commandButton } from '../shell/frame/parts'
 import { route } from '../shell/route'
 import { store } from '../shell/store'
-import { catchUpLists, refreshSessions, selectSession } from '../shell/sync/sessions'
+import { catchUpLists, changeLists, selectSession } from '../shell/sync/sessions'
 import { api } from '../shell/transport'
 import type { AgentKind, SessionState } from '../shell/types'
 import { insertPrompt } from './insert-prompt'
@@ -90,9 +90,11 @@ export function newSession(
       ...(nativeProjectId && { native_project_id: nativeProjectId }),
       ...(agent === 'claude' && { claude_agent: role }),
     }
-    const { id } = await api<SessionState>('/sessions', body)
-    if (page.signal.aborted) void catchUpLists() // nobody waits for it, but the lists show it
-    return id
+    const created = await api<SessionState>('/sessions', body)
+    // It is listed on the host's word, so that it opens even if the lists can't be read now.
+    changeLists({ sessions: [Object.assign({ project_id: project.id, title, agent }, created)] })
+    void catchUpLists()
+    return created.id
   }
   const submit = (event: Event) =>
     page.change(event, create, id => {
@@ -113,7 +115,6 @@ function likelyProject(): string {
 }
 
 async function openNew(sid: string, prompt: string): Promise<void> {
-  await refreshSessions()
   await selectSession(sid)
   // The user may have gone on to another conversation, which the prompt is not meant for.
   if (prompt && store.current?.id === sid) insertPrompt(prompt)

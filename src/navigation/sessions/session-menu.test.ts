@@ -16,7 +16,7 @@ test('the menu offers what fits the session', async () => {
     ],
   })
   const app = await openApp(host, { session: 'codex', width: 1280, stored: { showArchived: true } })
-  await provideDoors(app, { showClaudeSideQuestions() {}, showSessionSharing() {} })
+  await provideDoors(app, { showSessionSharing() {} })
   await app.tap('未连接会话')
   // What stands in brackets is disabled.
   const cases: [sid: string, entries: string, words: string][] = [

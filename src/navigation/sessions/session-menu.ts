@@ -1,7 +1,9 @@
 import { html } from 'lit-html'
 import { isBusy } from '../../conversation/messages/conversation-rows'
+import { openSession } from '../../conversation/messages/recent-sessions'
 import { closeModal, openPage, type Page } from '../../shell/frame/dialog'
 import { toast } from '../../shell/frame/notices'
+import { setView, showSidebar } from '../../shell/frame/views'
 import { hooks } from '../../shell/hooks'
 import { route } from '../../shell/route'
 import { isClaude, isRunning, store } from '../../shell/store'
@@ -62,8 +64,11 @@ function conversationEntries(page: Page, session: SessionState): MenuEntry[] {
     await selectSession(created)
   }
 
-  async function askSideQuestion(): Promise<void> {
-    if (store.current?.id !== sid) await page.reply(selectSession(sid))
+  /** The questions don't wait for the conversation's history. */
+  function askSideQuestion(): void {
+    if (store.current?.id === sid) setView('chat')
+    else void openSession(sid)
+    showSidebar(false)
     hooks.showClaudeSideQuestions?.(sid)
   }
 
@@ -82,7 +87,7 @@ function conversationEntries(page: Page, session: SessionState): MenuEntry[] {
       icon: claude ? 'messages-square' : 'panel-right',
       text: claude ? '侧边提问' : '侧边聊天',
       busyText,
-      hidden: temporary || (claude && !hooks.showClaudeSideQuestions),
+      hidden: temporary,
       disabled: claude && !thread,
       choose: claude ? askSideQuestion : () => fork(true),
     },

@@ -9,6 +9,7 @@ async function openPanel(app: App): Promise<void> {
   await app.tap('.session-menu')
   await app.tap('侧边提问')
   await app.waitFor(() => app.find('#side-question'))
+  assert.isFalse(app.find('#sidebar').classList.contains('open'))
 }
 
 test('a question keeps its id through a failure and a new start, and gets another with another text', async () => {

@@ -6,6 +6,7 @@ import { keepReadersPlace } from '../../conversation/view-position'
 import { listOf } from '../../shell/border'
 import { errorText } from '../../shell/errors'
 import { openPage } from '../../shell/frame/dialog'
+import { typed } from '../../shell/frame/fields'
 import { icon } from '../../shell/frame/icons'
 import { repeatLoad } from '../../shell/frame/loads'
 import { errorLine, iconButton } from '../../shell/frame/parts'
@@ -113,8 +114,8 @@ export function showClaudeSideQuestions(sid: string): void {
     drawList()
   }
 
-  function write({ target }: Event): void {
-    keepDraft({ question: (target as HTMLTextAreaElement).value })
+  function write(event: Event): void {
+    keepDraft({ question: typed(event) })
     draw()
   }
 

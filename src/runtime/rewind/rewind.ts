@@ -5,7 +5,9 @@ import { errorText } from '../../shell/errors'
 import { closeModal, openPage } from '../../shell/frame/dialog'
 import { icon } from '../../shell/frame/icons'
 import { pageLoad } from '../../shell/frame/loads'
+import { toast } from '../../shell/frame/notices'
 import { commandButton, errorLine, iconButton } from '../../shell/frame/parts'
+import { pause } from '../../shell/pause'
 import { route } from '../../shell/route'
 import { isClaude, store } from '../../shell/store'
 import { outbox } from '../../shell/sync/outbox'
@@ -16,6 +18,7 @@ import { isFinal, previewRewind, type RewindState, rewindOnce, rewindStatus } fr
 const rounds = 15
 const roundPause = 1_000
 const quoteLength = 500
+const refusal = 'Claude 未执行回退，对话和草稿保持不变。请关闭后重新预览。'
 
 /** Takes a message of the user, and all that came after it, out of Claude Code's context. */
 export function claudeConversationRewind(id: string): void {
@@ -54,7 +57,12 @@ export function claudeConversationRewind(id: string): void {
     confirmed = true
     return step('confirming', async () => {
       if (hasUnconfirmed(sid)) throw new Error('存在尚未确认的本地消息，请关闭后处理消息并重新预览。')
-      await follow(await page.reply(rewindOnce(sid, id, state)))
+      const outcome = await rewindOnce(sid, id, state).catch(failure => {
+        if (page.signal.aborted) toast(errorText(failure))
+        throw failure
+      })
+      if (!page.signal.aborted) await follow(outcome)
+      else if (outcome.status === 'rejected') toast(refusal) // a rewind that has worked shows in the chat
     })
   }
 
@@ -71,11 +79,11 @@ export function claudeConversationRewind(id: string): void {
 
   const verify = () =>
     step('verifying', async () => {
-      for (let round = 1; !page.signal.aborted; round++) {
+      for (let round = 1; ; round++) {
         const state = await page.reply(rewindStatus(sid, operation!))
         show(state)
         if (isFinal(state) || state.reconnectRequired || round === rounds) return
-        await new Promise(resolve => setTimeout(resolve, roundPause))
+        await pause(roundPause, page.signal)
       }
     })
 
@@ -134,7 +142,7 @@ export function claudeConversationRewind(id: string): void {
   function draw(): void {
     if (!operation) page.draw(preview.view(confirmationView, checking))
     else if (operation.status === 'finalized') page.draw(doneView(operation.prefillText))
-    else if (operation.status === 'rejected') page.draw(rejected)
+    else if (operation.status === 'rejected') page.draw(errorLine(refusal))
     else page.draw(doubtView(operation))
   }
 
@@ -147,7 +155,6 @@ function hasUnconfirmed(sid: string): boolean {
 }
 
 const checking = html`<p class="rewind-wait" role="status">${icon('loader-circle', 'spin')}正在核对回退范围…</p>`
-const rejected = errorLine('Claude 未执行回退，对话和草稿保持不变。请关闭后重新预览。')
 
 function doneView(text = '') {
   const fill = () => {

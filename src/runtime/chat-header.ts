@@ -5,6 +5,7 @@ import { hooks, provide } from '../shell/hooks'
 import { activeServerProfile } from '../shell/host'
 import { parsedAddress } from '../shell/links'
 import { agentName, isClaude, isRunning, isWatching, store } from '../shell/store'
+import { dotted } from '../shell/text'
 import type { SessionState } from '../shell/types'
 import { renderActivity } from './activity-line'
 import { fitQuestionLayout } from './composer-popover'
@@ -58,19 +59,18 @@ const modelSource = /^[0-9a-f]{24}\//
 function subtitle(session: SessionState | null): string {
   if (!session) return store.paired ? serverTitle() || '已连接服务器' : 'Agent · 未连接'
   const { model = '', effort } = hooks.effectiveSessionSettings?.(session) ?? session
-  const parts = [
+  return dotted(
     agentName(session),
     isClaude(session) && session.claude_agent,
     model.replace(modelSource, '') || '默认模型',
     !isClaude(session) && effort,
     settingsMark(session),
-  ]
-  return parts.filter(Boolean).join(' · ')
+  )
 }
 
 function serverTitle(): string {
   const { name, host, apiUrl = '' } = store.serverProfiles.find(({ id }) => id === activeServerProfile) ?? {}
-  return [name, host || parsedAddress(apiUrl)?.hostname].filter(Boolean).join(' · ')
+  return dotted(name, host || parsedAddress(apiUrl)?.hostname)
 }
 
 function settingsMark({ pending_config: pending }: SessionState): string {

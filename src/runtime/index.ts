@@ -1,11 +1,11 @@
 import './runtime.css'
+import { $ } from '../shell/frame/elements'
 import { provide } from '../shell/hooks'
 import { initActivityLine } from './activity-line'
 import { initChatHeader } from './chat-header'
 import { initComposerPopover } from './composer-popover'
-import { initHistoryMenu } from './history-menu'
 import { initNews } from './news'
-import { pageDoors } from './pages'
+import { historyMenu, pageDoors } from './pages'
 import { initGoalBar } from './plan/goal-bar'
 import { planAction } from './plan/plan-action'
 import { initPromptSuggestion } from './prompt-suggestion'
@@ -23,5 +23,5 @@ export function initRuntime(): void {
   initQuickTools()
   initComposerPopover()
   initPromptSuggestion()
-  initHistoryMenu()
+  $('history-menu').addEventListener('click', () => historyMenu())
 }

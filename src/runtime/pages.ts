@@ -1,7 +1,8 @@
 import { lateDoor } from '../shell/frame/late'
 
-// The pages of the open session. None is in the first load.
+// The pages of this room. None is in the first load.
 
+export const historyMenu = lateDoor(() => import('./history-menu'), 'historyMenu')
 export const showPlan = lateDoor(() => import('./plan/plan-panel'), 'showPlan')
 export const showGoal = lateDoor(() => import('./plan/goal-dialog'), 'showGoal')
 export const showContext = lateDoor(() => import('./usage/context-panel'), 'showContext')

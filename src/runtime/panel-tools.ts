@@ -34,7 +34,7 @@ export function mcpTool(): Tool {
     title: 'MCP 服务',
     icon: 'plug',
     label: 'MCP',
-    hidden: !isClaude() || !hooks.showClaudeMcpServers,
+    hidden: !isClaude(),
     click: () => hooks.showClaudeMcpServers?.(),
   }
 }
@@ -45,10 +45,10 @@ export function planTool(): Tool {
   return {
     id: 'quick-plan',
     title: '任务计划',
-    icon: 'list-todo',
+    icon: 'list-checks',
     count: {
       id: 'plan-progress',
-      value: steps.length ? `${done}/${steps.length}` : '计划',
+      value: steps.length ? `${done}/${steps.length}` : '任务计划', // the mode beside it reads "计划"
       isWord: !steps.length,
     },
     ...opening(showPlan),

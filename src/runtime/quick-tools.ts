@@ -9,12 +9,11 @@ import { errorText } from '../shell/errors'
 import { $ } from '../shell/frame/elements'
 import { toast } from '../shell/frame/notices'
 import { hooks, provide } from '../shell/hooks'
-import { hideKeyboard, profileKey, readText, writePreference } from '../shell/host'
+import { hideKeyboard } from '../shell/host'
 import { route } from '../shell/route'
 import { isClaude, store } from '../shell/store'
 import { orderedRecords } from '../shell/sync/records'
 import { api } from '../shell/transport'
-import type { SessionState, WebSearchMode } from '../shell/types'
 import { type CollaborationMode, requestMode } from './collaboration-mode'
 import { toggleComposerPanel } from './composer-popover'
 import { tell } from './news'
@@ -22,6 +21,7 @@ import { contextTool, mcpTool, planTool, tasksTool } from './panel-tools'
 import { renderGoalBar } from './plan/goal-bar'
 import { type Tool, type ToolGroup, toolsView } from './quick-tool'
 import { refreshTasksWhenDue } from './tasks/task-tracker'
+import { setWebSearchMode, webSearchMode, webSearchTool } from './web-search'
 
 export function initQuickTools(): void {
   provide({
@@ -31,8 +31,6 @@ export function initQuickTools(): void {
     setWebSearchMode,
     flashQueueButton,
   })
-  $('quick-tools').ariaLabel = '会话快捷工具'
-  $('quick-tools').role = 'toolbar'
 }
 
 /** The row above the composer, and all else that follows the agent's state: the goal and the open page. */
@@ -78,7 +76,6 @@ function tools(): (Tool | ToolGroup)[] {
       title: '对话设置',
       icon: 'sliders-horizontal',
       label: '模型',
-      hidden: !hooks.sessionSettings,
       disabled: !current,
       click: () => hooks.sessionSettings?.(),
     },
@@ -86,7 +83,6 @@ function tools(): (Tool | ToolGroup)[] {
       id: 'chat-prompts',
       title: '快捷指令',
       icon: 'book-text',
-      hidden: !hooks.promptLibrary,
       click: () => hooks.promptLibrary?.(),
     },
     contextTool(),
@@ -106,7 +102,6 @@ function tools(): (Tool | ToolGroup)[] {
         {
           id: 'mode-default',
           title: '下一条消息使用执行模式',
-          icon: 'play',
           label: '执行',
           disabled: !current,
           pressed: !goalInput && mode === 'default',
@@ -115,7 +110,6 @@ function tools(): (Tool | ToolGroup)[] {
         {
           id: 'mode-plan',
           title: '下一条消息使用计划模式',
-          icon: 'list-checks',
           label: '计划',
           disabled: !current,
           pressed: !goalInput && mode === 'plan',
@@ -162,6 +156,7 @@ function sideChatsTool(): Tool {
     id: 'quick-side-chats',
     title: `侧边对话 · ${count}`,
     icon: 'panel-right',
+    label: '侧边对话',
     count: { id: 'side-chat-count', value: count },
     hidden: !count,
     click: () => showSideChats(),
@@ -190,41 +185,6 @@ function flashQueueButton(): void {
 function toggleGoalInput(): void {
   store.goalInput = !store.goalInput
   hooks.renderHeader?.()
-}
-
-const webSearchLabels: Record<WebSearchMode, string> = { off: '关闭联网', auto: '智能联网', on: '优先联网' }
-const nextMode: Record<WebSearchMode, WebSearchMode> = { off: 'auto', auto: 'on', on: 'off' }
-
-/** How far the agent may search the web for the next message. */
-export function webSearchMode(): WebSearchMode {
-  const stored = store.current && readText(profileKey(`web-search:${store.current.id}`))
-  return stored === 'off' || stored === 'on' ? stored : 'auto'
-}
-
-function setWebSearchMode(mode: WebSearchMode): void {
-  if (store.current) writePreference(profileKey(`web-search:${store.current.id}`), mode)
-  hooks.renderHeader?.()
-}
-
-function webSearchTool(session: SessionState | null): Tool {
-  const mode = webSearchMode()
-  const label = webSearchLabels[mode]
-  const state = session && store.webSearchStates.get(profileKey(`web-search:${session.id}`))
-  const lost = ['error', 'disconnected', 'starting', 'archived', 'deleting']
-  const counts =
-    state &&
-    state.threadId === session.thread_id &&
-    session.connection_alive !== false &&
-    !lost.includes(session.status)
-  return {
-    id: 'quick-web-search',
-    title: `${label} · ${(counts && state.reason) || '点击切换，下一轮生效'}`,
-    icon: mode === 'off' ? 'globe-lock' : 'globe',
-    label,
-    hidden: isClaude(session) || session?.side_ephemeral,
-    pressed: mode === 'on' && counts === true && state.catalog === 'live',
-    click: () => setWebSearchMode(nextMode[mode]),
-  }
 }
 
 async function setCollaborationMode(mode: CollaborationMode): Promise<void> {

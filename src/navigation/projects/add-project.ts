@@ -5,9 +5,8 @@ import { listOf } from '../../shell/border'
 import { errorText } from '../../shell/errors'
 import { closeModal, openPage } from '../../shell/frame/dialog'
 import { $ } from '../../shell/frame/elements'
-import { typed } from '../../shell/frame/fields'
+import { choiceField, typed } from '../../shell/frame/fields'
 import { toast } from '../../shell/frame/notices'
-import { choice } from '../../shell/frame/option-picker'
 import { commandButton, iconButton } from '../../shell/frame/parts'
 import { setView, showSidebar } from '../../shell/frame/views'
 import { hooks } from '../../shell/hooks'
@@ -100,7 +99,14 @@ function projectForm(firstAgent: AgentKind, native: boolean, next: (project: Pro
       agent = value as AgentKind
       draw()
     }
-    return choice({ id: 'project-agent', label: 'Agent', value: agent, options, disabled: native, change })
+    return choiceField({
+      id: 'project-agent',
+      label: 'Agent',
+      value: agent,
+      options,
+      disabled: native,
+      change,
+    })
   }
 
   function draw(): void {
@@ -116,7 +122,7 @@ function projectForm(firstAgent: AgentKind, native: boolean, next: (project: Pro
         <p id="project-destination" class="field-note mono">${projectDestination(path, name)}</p>
       </div>
       ${picker.view()}
-      <div class="field"><span>Agent</span>${agentChoice()}</div>
+      ${agentChoice()}
       <div class="dialog-actions">${commandButton({ ...button, icon: 'folder-plus', primary: true })}</div>
     </form>`)
   }

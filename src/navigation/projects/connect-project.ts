@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { errorText } from '../../shell/errors'
 import { openPage } from '../../shell/frame/dialog'
-import { choice } from '../../shell/frame/option-picker'
+import { choiceField } from '../../shell/frame/fields'
 import { commandButton } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
 import { agentName, store } from '../../shell/store'
@@ -52,10 +52,7 @@ function connectPage(entry: AgentProject, agent: AgentKind): void {
     const options = roots.map(path => ({ value: path, text: path }))
     page.draw(html`<form @submit=${submit}>
       <div class="facts"><b>${entry.name} · ${agentName({ agent })}</b></div>
-      <div class="field">
-        <span>项目目录</span>
-        ${choice({ id: 'manager-session-root', label: '项目目录', value: root, options, change: chooseRoot })}
-      </div>
+      ${choiceField({ id: 'manager-session-root', label: '项目目录', value: root, options, change: chooseRoot })}
       ${
         allowed === undefined
           ? nothing

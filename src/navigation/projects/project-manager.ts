@@ -3,9 +3,8 @@ import './projects.css'
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { openPage } from '../../shell/frame/dialog'
-import { typed } from '../../shell/frame/fields'
 import { icon } from '../../shell/frame/icons'
-import { emptyState, iconButton, loadingSheets, loadMoreButton } from '../../shell/frame/parts'
+import { emptyState, iconButton, loadingSheets, loadMoreButton, searchField } from '../../shell/frame/parts'
 import { showSidebar } from '../../shell/frame/views'
 import { activeServerProfile } from '../../shell/host'
 import { agentName, serverName } from '../../shell/store'
@@ -48,8 +47,8 @@ export function remoteProjectManager(agent: AgentKind, restored?: ManagerSnapsho
     void list.reload()
   }
 
-  function typeSearch(event: Event): void {
-    search = typed(event)
+  function typeSearch(text: string): void {
+    search = text
     shown = step
     draw()
   }
@@ -113,9 +112,7 @@ export function remoteProjectManager(agent: AgentKind, restored?: ManagerSnapsho
         ${iconButton({ ...refresh, spinning: loading, click: reload })}
         ${iconButton({ id: 'manager-add-project', icon: 'folder-plus', title: '添加项目', click: add })}
       </div>
-      <label class="search-box">${icon('search')}<input id="manager-search" class="search" type="search"
-        placeholder="搜索项目或目录" aria-label="搜索项目或目录" autocomplete="off" .value=${search}
-        @input=${typeSearch}></label>
+      ${searchField({ id: 'manager-search', label: '搜索项目或目录', value: search, input: typeSearch })}
       <div id="manager-projects" class="long-list">${entriesView(found)}</div>
       ${listTrouble(list, 'manager-error', '原生记录较多，仅汇总最近 2000 个会话目录')}
       ${

@@ -4,6 +4,7 @@ import { closeModal, openPage } from '../../shell/frame/dialog'
 import { toast } from '../../shell/frame/notices'
 import { commandButton } from '../../shell/frame/parts'
 import { isAppForeground } from '../../shell/host'
+import { pause } from '../../shell/pause'
 import { route } from '../../shell/route'
 import { store } from '../../shell/store'
 import { catchUpLists, changeLists } from '../../shell/sync/sessions'
@@ -104,7 +105,7 @@ export function showSessionTakeover(session: SessionState): void {
     let receipt = first
     while (isUnderWay(receipt)) {
       show(receipt.stage || '正在恢复会话…')
-      await page.reply(new Promise(resolve => setTimeout(resolve, 800)))
+      await pause(800, page.signal)
       if (!isAppForeground()) continue
       receipt = await page.reply(api(route`/sessions/${sid}/takeover/${first.id}`))
       if (!isValid(receipt) || receipt.id !== first.id) {

@@ -8,7 +8,6 @@ import { store } from '../../shell/store'
 import { cached } from '../../shell/sync/cache'
 import { api, failureStatus } from '../../shell/transport'
 import type { NativeRecent, NativeThread, SessionState } from '../../shell/types'
-import { nativeCodexHistory, nativeCodexSessions } from '../pages'
 import { treeFolder } from '../tree-folder'
 import { nativeProjectGroups, threadTitle } from './thread-folders'
 
@@ -93,7 +92,7 @@ export function nativeSidebarMarkup(server: string, sessions: SessionState[], wa
 function threadRow(server: string, thread: NativeThread) {
   return html`<div class="session-entry">
     <button class="session-row native-thread" type="button" data-id=${thread.id}
-      @click=${() => openThreads(server, thread)}>
+      @click=${() => hooks.openNativeThread?.(server, thread)}>
       <i class="dot muted"></i>
       <span><b class="cut">${threadTitle(thread)}</b><small class="cut mono"
         title=${thread.cwd ?? nothing}>${thread.cwd}</small></span>
@@ -109,17 +108,11 @@ function actionsView(server: string, { loading, error, unsupported }: NativeRece
   return html`<div class="native-actions">
     ${state || nothing}
     <button class="native-all" type="button" title="查看全部原生会话" aria-label="查看全部原生会话"
-      @click=${() => openThreads(server)}>查看更多${icon('chevron-right')}</button>
+      @click=${() => hooks.openNativeThread?.(server)}>查看更多${icon('chevron-right')}</button>
     ${
-      unsupported && globalThis.Native?.remoteSetup && hooks.openConnectorSetup
+      unsupported && globalThis.Native?.remoteSetup
         ? iconButton({ icon: 'download', title: '更新连接服务', name: 'offer', small: true, click: update })
         : nothing
     }
   </div>`
-}
-
-function openThreads(server: string, thread?: NativeThread): void {
-  if (hooks.openNativeThread) hooks.openNativeThread(server, thread)
-  else if (thread) void nativeCodexHistory(thread)
-  else void nativeCodexSessions()
 }

@@ -3,15 +3,13 @@ import { html, nothing } from 'lit-html'
 import { isBusy } from '../../conversation/messages/conversation-rows'
 import { errorText } from '../../shell/errors'
 import { openPage } from '../../shell/frame/dialog'
-import { icon } from '../../shell/frame/icons'
+import { tabs } from '../../shell/frame/fields'
 import { pageLoad } from '../../shell/frame/loads'
-import { errorLine, iconButton } from '../../shell/frame/parts'
+import { errorLine, iconButton, searchField } from '../../shell/frame/parts'
 import { isClaude, store } from '../../shell/store'
 import { catalogList } from './catalog-list'
 import { type CatalogReload, type CommandCatalog, readCatalog, reloadCatalog } from './command-catalog'
 import { reloadNotice } from './reload-notice'
-
-const tabs = { all: '全部', custom: '自定义', agents: '子代理' }
 
 /** Lists Claude Code's commands, skills and sub-agents. `filter` names the tab that it begins with. */
 export function claudeCommandLibrary(filter = 'all'): void {
@@ -43,8 +41,8 @@ export function claudeCommandLibrary(filter = 'all'): void {
     showFromTop()
   }
 
-  function search({ target }: Event): void {
-    query = (target as HTMLInputElement).value.trim().toLocaleLowerCase()
+  function search(text: string): void {
+    query = text.trim().toLocaleLowerCase()
     showFromTop()
   }
 
@@ -71,13 +69,15 @@ export function claudeCommandLibrary(filter = 'all'): void {
   function libraryView(value: CommandCatalog) {
     // An older agent doesn't say which commands are its own.
     const categorized = value.commands.some(({ builtin }) => builtin === true)
-    const offered = Object.entries(tabs).filter(([name]) => categorized || name !== 'custom')
-    const tab = offered.some(([name]) => name === chosen) ? chosen : 'all'
-    const tabView = ([name, text]: [string, string]) =>
-      html`<button type="button" aria-pressed=${name === tab} @click=${() => choose(name)}>${text}</button>`
+    const offered: Record<string, string> = {
+      all: '全部',
+      ...(categorized && { custom: '自定义' }),
+      agents: '子代理',
+    }
+    const tab = chosen in offered ? chosen : 'all'
     return html`
       <div class="toolbar">
-        <div class="segmented" role="group" aria-label="原生目录">${offered.map(tabView)}</div>
+        ${tabs(offered, tab, choose, false, '原生目录')}
         ${iconButton({
           id: 'claude-catalog-refresh',
           icon: 'refresh-cw',
@@ -88,9 +88,7 @@ export function claudeCommandLibrary(filter = 'all'): void {
         })}
       </div>
       ${noticeView(value.reload)}
-      <label class="search-box">${icon('search')}<input id="claude-command-search" class="search" type="search"
-        placeholder="查找技能、命令或子代理" aria-label="查找技能、命令或子代理" autocomplete="off"
-        autocapitalize="off" @input=${search}></label>
+      ${searchField({ id: 'claude-command-search', label: '查找技能、命令或子代理', input: search })}
       <div id="claude-command-list" class="scrolling">${catalogList(value, tab, query, projectId)}</div>
       ${errorLine(error, 'claude-catalog-error')}`
   }

@@ -1,5 +1,6 @@
 import './tasks.css'
 import { html, nothing } from 'lit-html'
+import { dotted } from '../../shell/text'
 import type { AgentTask } from '../../shell/types'
 import { isWorking } from './task-status'
 import { taskActivityState } from './task-tracker'
@@ -17,7 +18,7 @@ interface TaskRow {
 export function taskRow(task: AgentTask, { name, facts, buttons, more }: TaskRow) {
   return html`<section class="task-row" data-task=${task.id}>
     ${taskDot(task)}
-    <span class="words"><b>${name}</b><small>${facts.filter(Boolean).join(' · ')}</small></span>
+    <span class="words"><b>${name}</b><small>${dotted(...facts)}</small></span>
     <span class="task-buttons">${buttons}</span>
     <div class="task-more">${more}</div>
   </section>`

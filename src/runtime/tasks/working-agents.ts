@@ -5,6 +5,7 @@ import { icon } from '../../shell/frame/icons'
 import { pageLoad, repeatLoad } from '../../shell/frame/loads'
 import { errorLine, iconButton } from '../../shell/frame/parts'
 import { isClaude } from '../../shell/store'
+import { dotted } from '../../shell/text'
 import type { AgentTask } from '../../shell/types'
 import { listen } from '../news'
 import { showClaudeTaskMessages } from './claude-child'
@@ -26,7 +27,7 @@ export function showWorkingAgents(sid: string): void {
       ${taskDot(task)}
       <span class="words">
         <b class="cut">${workingAgentLabel(task)}</b>
-        <small>${[childTaskStatus(task), task.model].filter(Boolean).join(' · ')}</small>
+        <small>${dotted(childTaskStatus(task), task.model)}</small>
       </span>
       ${icon('chevron-right')}
     </button>`

@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { listOf } from '../../shell/border'
+import { dotted } from '../../shell/text'
 import type { TokenUsage } from '../../shell/types'
 import { dateTime, isNumber, percentage } from './usage-formats'
 import { figure, note, section, tokens } from './usage-parts'
@@ -48,7 +49,7 @@ function rateLimitView(limit: TokenUsage['rateLimit'], now: number) {
   const state = limitStates[limit?.status ?? '']
   if (!limit || !state) return nothing
   const overage = limitStates[limit.overageStatus ?? '']
-  const standing = [state.label, percentage(limit.utilization)].filter(Boolean).join(' · ')
+  const standing = dotted(state.label, percentage(limit.utilization))
   const reset = (seconds: number | undefined) => {
     const time = dateTime(seconds)
     return note(time && `重置于 ${time}${seconds! * 1_000 <= now ? ' · 已到重置时间，等待原生更新' : ''}`)

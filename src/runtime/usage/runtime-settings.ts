@@ -1,8 +1,8 @@
 import { html, nothing } from 'lit-html'
 import { closeModal, openPage } from '../../shell/frame/dialog'
+import { choiceField, optionsOf, switchField } from '../../shell/frame/fields'
 import { pageLoad } from '../../shell/frame/loads'
 import { toast } from '../../shell/frame/notices'
-import { choice } from '../../shell/frame/option-picker'
 import { commandButton, errorLine } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
 import { drawDelivery, localMessage, outbox, persistOutbox } from '../../shell/sync/outbox'
@@ -41,17 +41,14 @@ export function showClaudeRuntimeSettings(sid: string, back: () => void): void {
     section(
       '自动压缩窗口',
       html`<form novalidate @submit=${submitWindow}>
-        <div class="field"><span>窗口策略</span>${choice({
+        ${choiceField({
           id: 'runtime-window-mode',
           label: '窗口策略',
           value: custom ? 'custom' : 'auto',
-          options: [
-            { value: 'auto', text: '自动' },
-            { value: 'custom', text: '自定义' },
-          ],
+          options: optionsOf({ auto: '自动', custom: '自定义' }),
           disabled,
           change: chooseWindow,
-        })}</div>
+        })}
         <label class="field" ?hidden=${!custom}>窗口 Token
           <input id="runtime-window" class="mono" type="number" inputmode="numeric" min=${smallestWindow}
             max=${largestWindow} step="1000" aria-invalid=${error !== ''} ?disabled=${disabled}>
@@ -94,13 +91,17 @@ export function showClaudeRuntimeSettings(sid: string, back: () => void): void {
 function policyView(sid: string, disabled: boolean) {
   const enabled = store.usage?.autoCompact?.enabled
   const known = typeof enabled === 'boolean'
-  const flip = () => queueCommand(sid, `/config autoCompact=${!enabled}`)
   const text = known
     ? '保存到原生用户配置；环境变量和管理策略仍可能覆盖此设置。'
     : '尚未读取到原生开关状态，请返回上下文刷新后重试。'
   return html`<div>
-    <label class="switch">自动压缩<input id="runtime-policy" type="checkbox" role="switch"
-      .checked=${enabled === true} ?disabled=${disabled || !known} @change=${flip}></label>
+    ${switchField({
+      id: 'runtime-policy',
+      label: '自动压缩',
+      value: enabled === true,
+      disabled: disabled || !known,
+      change: on => queueCommand(sid, `/config autoCompact=${on}`),
+    })}
     <p class="field-note">${text}</p>
   </div>`
 }

@@ -95,13 +95,16 @@ interface SearchField {
   /** Where the label doesn't say what can be typed. */
   placeholder?: string
   id?: string
+  /** What it holds at first. */
+  value?: string
   input(text: string): void
 }
 
 /** Searches while one types. The text lives in the field, and Enter submits no form around it. */
-export function searchField({ id, label, placeholder = label, input }: SearchField) {
+export function searchField({ id, label, placeholder = label, value, input }: SearchField) {
   return html`<label class="search-box">${icon('search')}<input id=${id ?? nothing} class="search" type="search"
-    placeholder=${placeholder} aria-label=${label} autocomplete="off" autocapitalize="off" spellcheck="false"
+    value=${value ?? nothing} placeholder=${placeholder} aria-label=${label} autocomplete="off"
+    autocapitalize="off" spellcheck="false"
     @input=${(event: Event) => input((event.target as HTMLInputElement).value)}
     @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && event.preventDefault()}></label>`
 }

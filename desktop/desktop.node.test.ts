@@ -122,21 +122,33 @@ test('a terminal on a real server outlives a reload and a broken line, and the s
   const page = await open(app.desktop)
   const form = JSON.stringify({ name: '真实', ...sshd.form })
   const id = (await call(page, 'profiles', 'save', form)).profiles.at(-1)!.id
-  const channel = await connect(page, id)
-  await page.evaluate(channel => Native?.sshBindTmux?.(channel, '构建'), channel)
-  await call(page, 'sshKeepConnection', channel, true)
-  await type(page, channel, `tmux new -s 构建 'echo 还在$((6*7)); cat'\n`)
-  await expect.poll(() => snapshot(page, channel), patiently).toContain('还在42')
+  const shows = (text: string) => page.locator('.xterm-rows', { hasText: text }).waitFor()
+  await page.click('#nav-terminal')
+  await page.click('#terminal-new')
+  await page.click('#terminal-tmux')
+  await page.locator('#modal .row', { hasText: '真实' }).click()
+  await page.getByText('信任此主机并连接').click()
+  await page.getByRole('button', { name: '新建 tmux 会话' }).click()
+  await page.fill('#tmux-name', '构建')
+  await page.keyboard.press('Enter')
+  await shows('[构建]')
+  await page.keyboard.type('echo 还在$((6*7)); cat -v\n') // it shows all that is typed from here on
+  await shows('还在42')
+  await page.click('#terminal-tabs button', { button: 'right' })
+  await page.getByLabel('保持连接').check()
+  await page.waitForFunction('JSON.parse(Native.sshSessions())[0].keepConnection')
 
+  // tmux has asked the first emulator what it is. The second must not answer again.
   await page.reload()
-  expect(await page.evaluate('JSON.parse(Native.sshSessions())')).toMatchObject([
-    { id: channel, tmuxTarget: '构建' },
-  ])
-  assert.include(await snapshot(page, channel), '还在42')
+  await shows('还在42')
+  await page.click('#terminal-keyboard')
+  await page.keyboard.type('[end]')
+  await shows('[end]')
+  assert.match(await page.locator('.xterm-rows').innerText(), /还在42\s*\[end\]/)
   sshd.cut()
-  await expect
-    .poll(async () => (await snapshot(page, channel)).split('\x1b[?1049l').at(-1), patiently)
-    .toMatch(/attach-session.*还在42/s)
+  await page.locator('#terminal-status', { hasText: '正在重连' }).waitFor()
+  await page.locator('#terminal-status', { hasText: '已连接' }).waitFor()
+  await shows('[end]')
 
   // The shell of this computer is real too, in a folder that goes with the process.
   const own = await connect(page, 'this-computer')

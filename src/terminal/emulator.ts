@@ -4,6 +4,7 @@ import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal } from '@xterm/xterm'
 import type { SshChannelInfo } from '../shell/bridge'
 import { bridgeRecord, readText, writePreference } from '../shell/host'
+import { scrollback } from './flood'
 import { pasteText, takeInput } from './page/input'
 import { blocks, fitTerminal, terminalTheme } from './page/surface'
 import { errorLine, startPump, writeOutput } from './pump'
@@ -51,7 +52,7 @@ function openEmulator(record: TerminalItem): DrawnTerminal {
     rows: record.rows ?? 24,
     fontFamily: '"Vantle Mono", monospace',
     fontSize: storedFontSize(),
-    scrollback: 5_000,
+    scrollback,
     cursorBlink: true,
     theme: terminalTheme(),
     minimumContrastRatio: 4.5, // white, yellow and cyan can't be read on the light ground

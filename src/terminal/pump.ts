@@ -1,4 +1,5 @@
 import { bridgeRecord, isAppForeground } from '../shell/host'
+import { scrollback, withoutFlood } from './flood'
 import { type DrawnTerminal, hasEmulator, isOnScreen, terminals, terminalsChanged } from './terminals'
 
 // Output is fetched, never pushed. The native part keeps what nobody has read yet.
@@ -43,7 +44,8 @@ function read(item: DrawnTerminal, now: number): void {
 
 export function writeOutput(item: DrawnTerminal, text: string, parsed?: () => void): void {
   item.parsing = true
-  item.term.write(text, () => {
+  // Two screens more than the history: the cursor may have to cross one first.
+  item.term.write(withoutFlood(text, scrollback + 2 * item.term.rows), () => {
     item.parsing = false
     parsed?.()
   })

@@ -47,6 +47,8 @@ export interface NativeOptions {
 export interface PracticeNative extends Pick<Choosers, 'picks' | 'saved'> {
   /** The active server. */
   readonly profileId: string
+  /** Its connector, if it has one. */
+  readonly activeHost: PracticeHost | undefined
   machine(profile: string): MadeUpMachine<PracticeHost>
   /** The connector of a server. */
   host(profile: string): PracticeHost
@@ -160,6 +162,9 @@ export function practiceNative(host: PracticeHost, options: NativeOptions = {}):
   const native: PracticeNative = {
     get profileId() {
       return (core.begin().copy.getters.settings as { profileId: string }).profileId
+    },
+    get activeHost() {
+      return machines.find(({ seed }) => seed.id === native.profileId)?.connector ?? undefined
     },
     machine(profile) {
       const machine = machines.find(({ seed }) => seed.id === profile)

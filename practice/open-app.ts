@@ -33,6 +33,8 @@ const html = `${indexHtml}<script type="module" src="/practice/harness/probe.ts"
 export async function openApp(host: PracticeHost, options: AppOptions = {}): Promise<App> {
   const { session, width, height, native, stored = {}, paired = true } = options
   let earlierRequests = 0
+  /** After a switch the page starts with another server. */
+  let active = host
   await clearStorage()
   for (const [key, value] of Object.entries(stored)) localStorage.setItem(key, JSON.stringify(value))
   if (paired) sessionStorage.setItem('token', pairedToken)
@@ -43,7 +45,8 @@ export async function openApp(host: PracticeHost, options: AppOptions = {}): Pro
     width,
     height,
     surround(window) {
-      earlierRequests = host.requests.length
+      active = native?.activeHost ?? host
+      earlierRequests = active.requests.length
       Object.assign(window, browserRequests(window, host), native && { Native: native.attach(window) })
     },
   })
@@ -57,8 +60,8 @@ export async function openApp(host: PracticeHost, options: AppOptions = {}): Pro
   function startHasEnded(): boolean {
     const { probedStore: state } = frame.window as unknown as { probedStore?: typeof store }
     if (!state) throw new Error("the app's code could not be loaded")
-    const calls = host.requests.slice(earlierRequests).map(({ call }) => call)
-    if (calls.some(call => /^GET \/(projects|sessions)/.test(call) && host.holds(call))) return true
+    const calls = active.requests.slice(earlierRequests).map(({ call }) => call)
+    if (calls.some(call => /^GET \/(projects|sessions)/.test(call) && active.holds(call))) return true
     if (!state.paired || state.navigationFailure || frame.find('#connection').checkVisibility()) return true
     const open = state.appView === 'chat' && state.current
     return state.navigationReady && (!open || calls.includes(`GET /sessions/${open.id}/events`))

@@ -42,19 +42,20 @@ export async function chooseFromMenu(app: App, id: string, entry: string): Promi
   await app.tap(entry)
 }
 
-/** From the list into a server's workspace, and to the end of the run that this begins. */
-export async function openWorkspace(app: App, id: string, ...taps: string[]): Promise<void> {
-  await app.tap(`${cardOf(id)} .server-card-main`)
-  await runHasEnded(app)
-  for (const target of taps) {
+/** From the list into a server's workspace, and on from there. */
+export async function openWorkspace(app: App, id: string, ...targets: string[]): Promise<void> {
+  await tapThrough(app, `${cardOf(id)} .server-card-main`, ...targets)
+}
+
+/** Taps one after the other, each when the run that the former has begun has ended. */
+export async function tapThrough(app: App, ...targets: string[]): Promise<void> {
+  for (const target of targets) {
     await app.tap(target)
     await runHasEnded(app)
   }
 }
 
 export async function runHasEnded(app: App): Promise<void> {
-  await app.waitFor(
-    () => app.find('#setup-back') && !app.document.querySelector('.setup-busy'),
-    'the end of the run',
-  )
+  const working = () => app.document.querySelector('.setup-busy, #server-content > .loading-state')
+  await app.waitFor(() => !working(), 'the end of the run')
 }

@@ -50,7 +50,7 @@ test('the dialog opens once, comes back from the folders, and gives the files up
 
   await Promise.all([receiveSharedFiles?.(), receiveSharedFiles?.()])
   await receiveSharedFiles?.()
-  assert.equal(native.called('profiles').length, 1)
+  assert.lengthOf(native.called('profiles'), 2)
 
   await app.tap('服务器目录')
   await app.tap('#share-browse')

@@ -17,18 +17,18 @@ export function foldReply(
   state: ServerWorkspace,
   run: SetupRun,
   reply: RemoteSetupReply,
-): 'done' | 'failed' | 'waiting' {
+): 'done' | 'failed' | 'pending' {
   takeReports(state, run, reply)
   if (reply.needsTrust) {
     Object.assign(state, { trust: reply, pending: run, message: '等待确认 SSH 主机' })
-    return 'waiting'
+    return 'pending'
   }
   if (reply.pending) {
     state.remotePending = true
     state.managementCommandId = reply.managementCommandId
     state.pendingAction = run.action
     state.message = reply.message || pendingMessage(run.action)
-    return 'waiting'
+    return 'pending'
   }
   if (reply.ok !== true) return 'failed'
   takeResult(state, run, reply)

@@ -12,6 +12,8 @@ import { copyText, dotted } from '../../shell/text'
 import type { ServerWorkspace, SetupLogEntry } from './state'
 
 const margin = 12
+const outcomes = { done: '完成', failed: '失败', pending: '等待任务结果', unknown: '结果待确认' }
+const tones = { done: 'ok', failed: 'bad', pending: 'wait', unknown: 'wait' }
 
 /** What has run on the host, command by command. Closed, it holds none of the output. */
 export function logView(state: ServerWorkspace): unknown {
@@ -40,12 +42,12 @@ function entriesView(logs: SetupLogEntry[]) {
 }
 
 function entryView(entry: SetupLogEntry) {
-  const { action, time, ok, pending, message, logs } = entry
+  const { action, time, outcome, message, logs } = entry
   const copy = () => copyText(logText(entry))
   return html`<article class="setup-log-entry">
     <header>
       <b>${action}</b>
-      <span class="note">${time} · <span class=${pending ? 'wait' : ok ? 'ok' : 'bad'}>${stateOf(entry)}</span></span>
+      <span class="note">${time} · <span class=${tones[outcome]}>${outcomes[outcome]}</span></span>
       ${iconButton({ icon: 'copy', title: '复制本次执行日志', small: true, click: copy })}
     </header>
     ${logs.map(log => commandView(log, dotted(endOf(log), durationOf(log))))}
@@ -61,7 +63,6 @@ export function commandView({ command, output }: SetupCommandLog, outcome = '') 
   </div>`
 }
 
-const stateOf = ({ pending, ok }: SetupLogEntry) => (pending ? '等待任务结果' : ok ? '完成' : '失败')
 const endOf = ({ exitCode }: SetupCommandLog) => (exitCode === undefined ? '未完成' : `退出码 ${exitCode}`)
 const durationOf = ({ durationMs: ms }: SetupCommandLog) =>
   typeof ms === 'number' && `${(ms / 1_000).toFixed(1)}s`
@@ -72,7 +73,7 @@ function logText(entry: SetupLogEntry): string {
     const lines = [`$ ${log.command || '远端操作'}`, endOf(log), duration && `耗时 ${duration}`]
     return [...lines, log.output || '无输出'].filter(Boolean).join('\n')
   })
-  return [dotted(entry.action, entry.time, stateOf(entry)), ...commands, entry.message]
+  return [dotted(entry.action, entry.time, outcomes[entry.outcome]), ...commands, entry.message]
     .filter(Boolean)
     .join('\n\n')
 }

@@ -4,17 +4,17 @@ import { activeServerProfile, bridgeRecord } from '../../shell/host'
 import { initialize } from '../../shell/startup'
 import { store } from '../../shell/store'
 import { refreshSessions } from '../../shell/sync/sessions'
-import { nativeCall } from '../../shell/transport'
+import { nativeCall, RequestError } from '../../shell/transport'
 import { probeAfresh } from '../probes'
 import { loadProfiles, takeProfiles } from '../profiles'
-import { refreshServerTaskBadges } from '../server-tasks'
+import { refreshServerTaskBadges, serverTasks } from '../server-tasks'
 import { renderServerView, serverWorkspaceId } from '../server-view'
 import { dropSnapshot, reviseSnapshot } from '../snapshots'
 import { foldReply } from './fold-reply'
 import { logLabel, setupErrorMessage } from './labels'
 import { applyInstallResults, reconcileWorkspaceOperation } from './receipts'
 import { askHost } from './setup-call'
-import { isDropped, type ServerWorkspace, type SetupRun } from './state'
+import { isDropped, type ServerWorkspace, type SetupLogEntry, type SetupRun } from './state'
 import { connectorVersions } from './versions'
 
 // All work on a host is a run: one at a time for each server, and its outcome is kept wherever the user has gone.
@@ -78,28 +78,27 @@ async function carryOut(state: ServerWorkspace, run: SetupRun, tools: ToolId[] =
 
   let logs: SetupCommandLog[] = []
   let failure: string | undefined
-  let ok = false
+  let outcome: SetupLogEntry['outcome']
   try {
     const reply = await askHost(state.id, action, body).finally(() => clearInterval(progress))
     logs = reply.logs ?? []
-    const outcome = foldReply(state, run, reply)
+    outcome = foldReply(state, run, reply)
     if (outcome === 'failed') throw new Error(reply.error || '远程操作失败')
     if (outcome === 'done') {
       if (!isDropped(state)) await followUp(state, run, reply)
       const message = reply.message || (action === 'detect' ? '环境检测完成' : '操作完成并已检验')
       state.message = reply.localDownload ? `${message} · 已通过本机下载并推送` : message
-      ok = true
     }
   } catch (error) {
     failure = errorText(error)
+    outcome = isInDoubt(state, error) ? 'unknown' : 'failed'
     logs = [...logs, { command: action, output: failure }]
     Object.assign(state, { error: setupErrorMessage(failure), message: '', connectionStale: true })
   }
 
   if (!state.trust && !isManagement(action)) {
     const time = new Date().toLocaleTimeString()
-    const pending = state.remotePending === true
-    const entry = { action: logLabel(run), time, ok, pending, message: failure ?? state.message, logs }
+    const entry = { action: logLabel(run), time, outcome, message: failure ?? state.message, logs }
     state.logs = [...state.logs, entry].slice(-keptLogEntries)
     if ('tools' in body) state.installTicks = undefined
   }
@@ -107,7 +106,14 @@ async function carryOut(state: ServerWorkspace, run: SetupRun, tools: ToolId[] =
   state.busy = false
   renderServerView()
   refreshServerTaskBadges()
-  return ok
+  return outcome === 'done'
+}
+
+/** The time was up, or the line broke while the host was at work. */
+function isInDoubt({ id }: ServerWorkspace, error: unknown): boolean {
+  if (!(error instanceof RequestError)) return false
+  const status = serverTasks().findLast(row => row.profile === id)?.status
+  return error.diagnostics?.exception === 'BridgeTimeout' || status === 'interrupted' || status === 'unknown'
 }
 
 /** Gives the timer that follows its progress. The bar never falls, and is full only when the work is verified. */

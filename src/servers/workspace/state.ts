@@ -33,9 +33,8 @@ export interface SetupLogEntry {
   /** What was done, in the user's words. */
   action: string
   time: string
-  ok: boolean
-  /** The host was still at it when the run ended. */
-  pending: boolean
+  /** "pending": the host was still at it when the run ended. "unknown": its answer never came. */
+  outcome: 'done' | 'failed' | 'pending' | 'unknown'
   message: string
   logs: SetupCommandLog[]
 }

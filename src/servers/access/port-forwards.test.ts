@@ -1,0 +1,39 @@
+import { assert, test } from 'vitest'
+import { chooseFromMenu, openServers } from '../../../practice/harness/server-steps'
+
+test('the refresh swallows no tap and wipes no error, and a switch shows what the native part reports', async () => {
+  const { app, native } = await openServers()
+  const input = (selector: string) => app.find<HTMLInputElement>(selector)
+  const nextList = () =>
+    native.received('portForward phone list', native.called('portForward phone list').length + 1)
+  await chooseFromMenu(app, 'phone', '高级')
+  await app.tap('端口转发')
+  await app.tap('#forward-add')
+  await app.type('#forward-name', '数据库')
+  await app.type('#forward-remoteHost', '::1')
+  await app.type('#forward-localPort', '15432')
+  await app.tap('#forward-useRemotePort')
+  await app.type('#forward-remotePort', '5432')
+  assert.equal(input('#forward-localPort:disabled').value, '5432')
+  await app.tap('#forward-useRemotePort')
+  await app.tap('保存转发')
+  await app.sees('127.0.0.1:15432 → [::1]:5432')
+
+  const wasOn = input('.forward input').checked
+  const flip = `portForward phone ${wasOn ? 'stop' : 'start'}`
+  const release = native.hold('portForward phone list')
+  await nextList()
+  native.fail(flip, '暂时无法切换')
+  await app.tap('.forward input')
+  assert.isEmpty(native.called(flip))
+  release()
+  await app.sees('暂时无法切换', '#forward-error')
+  assert.equal(input('.forward input').checked, wasOn)
+  await nextList()
+
+  await app.tap('删除转发')
+  assert.equal(app.text('#forward-error'), '暂时无法切换')
+  await app.tap('确认删除')
+  await app.sees('暂无转发规则')
+  assert.isFalse(app.find('#forward-error').checkVisibility())
+})

@@ -1,0 +1,31 @@
+import { assert, test } from 'vitest'
+import { cardOf, chooseFromMenu, openServers } from '../../../practice/harness/server-steps'
+
+test('a key whose installing has failed is installed by the next try, and a closed dialog stops neither half', async () => {
+  const { app, native } = await openServers({ servers: [{ id: 'b', password: 'right' }] })
+  await chooseFromMenu(app, 'b', 'SSH 密钥管理')
+  await app.tap('生成并安装')
+  await app.type('#key-passphrase', 'phrase')
+  await app.type('#key-password', 'wrong')
+  await app.tap('#key-submit')
+  await app.waitFor(() => app.text('#key-error'))
+  assert.equal(app.find<HTMLInputElement>('#key-password').value, '')
+  await app.type('#key-password', 'right')
+  await app.tap('#key-submit')
+  await app.sees('当前连接', '#ssh-key-list')
+  assert.lengthOf(native.called('sshKeys generate'), 1)
+  for (const [, body] of native.called('sshKeys install')) assert.notInclude(body as string, '"phrase"')
+
+  await app.tap('#management-page-back')
+  await app.tap(`${cardOf('phone')} .server-expand`)
+  await chooseFromMenu(app, 'phone', 'SSH 密钥管理')
+  await app.tap('生成并安装')
+  await app.type('#key-password', 'practice')
+  const release = native.hold('sshKeys generate')
+  await app.tap('#key-submit')
+  await app.tap('#close-modal')
+  await app.tap('#management-page-back')
+  release()
+  await app.sees('私钥', cardOf('phone'))
+  assert.isFalse(app.find<HTMLDialogElement>('#modal').open)
+})

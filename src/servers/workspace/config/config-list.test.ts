@@ -1,0 +1,103 @@
+import { assert, test } from 'vitest'
+import {
+  choose,
+  openServers,
+  openWorkspace,
+  runHasEnded,
+  tapThrough,
+} from '../../../../practice/harness/server-steps'
+import { wellUsed } from '../../../../practice/machine/setup/well-used'
+
+const server = { setup: wellUsed }
+const codex = '#setup-config-list [aria-label="Codex"]'
+
+test('what is typed stays with its own server until it is saved there', async () => {
+  const { app, native } = await openServers({ server, servers: [{ id: 'b' }] })
+  const { records } = native.machine('phone').setup
+  const value = (selector: string) => app.find<HTMLInputElement>(selector).value
+  await openWorkspace(app, 'phone', '配置', codex)
+  await app.type('#codex-model', 'atlas-6')
+  await choose(app, 'codex-effort', 'high')
+  await tapThrough(app, '#setup-back', '#setup-back')
+  await openWorkspace(app, 'b', '配置', codex)
+  assert.equal(value('#codex-model'), '')
+  await tapThrough(app, '#setup-back', '#setup-back')
+  await openWorkspace(app, 'phone', '配置', codex, '保存 Codex 参数', '#setup-back', 'tmux')
+  assert.include(records.codex, { model: 'atlas-6', model_reasoning_effort: 'high' })
+
+  await app.type('#tmux-history', '500')
+  await tapThrough(app, '保存 tmux 参数')
+  assert.isEmpty(native.called('remoteSetup phone configure-tmux'))
+  await app.type('#tmux-history', '5000')
+  await tapThrough(app, '#tmux-mouse', '保存 tmux 参数', '#setup-back', 'GitHub', '保存 Git 身份')
+  assert.deepEqual(records.tmux, { history: 5_000, mouse: false, status: true, prefix: 'C-b' })
+
+  await app.sees('配置未变更', '#toast')
+  await app.type('#github-name', '小王')
+  await tapThrough(app, '备用 · 443', '应用密钥', '保存 Git 身份')
+  assert.include(records.github, { name: '小王', port: 443 })
+})
+
+test("a sharing address is saved over the one that was read, and the host's refusal keeps it", async () => {
+  const { app, native, host } = await openServers()
+  native.fail('sharingConfig', '连接服务没有应答')
+  await openWorkspace(app, 'phone', '配置', '会话共享')
+  await app.sees('连接服务没有应答', '#sharing-error')
+  assert.notInclude(app.text('#server-content'), '正在读取')
+  await app.tap('重新读取共享配置')
+  await app.tap('公网入口')
+  await app.tap('保存共享配置')
+  await app.sees('请输入公网访问地址')
+
+  await app.type('#sharing-public-url', 'https://share.example.com')
+  host.world.publicUrl = 'https://meanwhile.example.com'
+  await app.tap('保存共享配置')
+  await native.received('sharingConfig phone PUT')
+  await app.waitFor(() => app.text('#sharing-error'))
+  assert.equal(host.world.publicUrl, 'https://meanwhile.example.com')
+  await app.tap('重新读取共享配置')
+  await app.tap('保存共享配置')
+  await app.sees('共享配置已生效', '#toast')
+  assert.equal(host.world.publicUrl, 'https://share.example.com')
+})
+
+test('open jobs are followed without losing the older pages, and a refused cancel stays a refusal', async () => {
+  const { app, native } = await openServers({ server })
+  const [queued] = native.machine('phone').setup.records.jobs
+  const rows = () => app.document.querySelectorAll('#management-jobs .row').length
+  await openWorkspace(app, 'phone', '配置', '服务端任务', '加载更多')
+  queued!.progress = { label: '等待空闲', percent: 5 }
+  await app.sees('排队中 · 等待空闲 5%')
+  assert.equal(rows(), 27)
+
+  native.fail('remoteSetup phone management-cancel', '任务已开始，无法取消')
+  await app.tap('取消排队任务')
+  await app.waitFor(() => rows() === 20)
+  await runHasEnded(app)
+  assert.equal(app.text('#setup-feedback'), '任务已开始，无法取消')
+
+  await app.tap('取消排队任务')
+  await app.sees('已取消', '[data-id="job-27"]')
+  await app.tap('[data-id="job-24"] [title="查看结果"]')
+  await app.sees('下载超时，请检查软件源', '#modal')
+})
+
+test("the gateway's page is left alone by redraws, and is read anew for each opening", async () => {
+  const { app, native } = await openServers()
+  const release = native.hold('remoteSetup phone detect')
+  await app.tap('.server-card-main')
+  await app.tap('配置')
+  await app.tap('Vantle 模型聚合')
+  await app.sees('当前配置')
+  const [content] = app.find('#gateway-config-root').children
+  release()
+  await runHasEnded(app)
+  await app.tap('#nav-home')
+  await app.tap('#nav-server')
+  assert.isTrue(content!.isConnected)
+
+  await app.tap('#setup-back')
+  await app.tap('Vantle 模型聚合')
+  await app.sees('当前配置')
+  assert.isFalse(content!.isConnected)
+})

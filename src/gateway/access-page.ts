@@ -102,6 +102,6 @@ function modelsView(models: GatewayModel[]) {
     html`<button type="button" @click=${() => copyText(id)}>
       <span>${displayName || id}</span><span class="note">复制 ID</span>
     </button>`
-  return html`<div class="gateway-rows">${models.slice(0, mostRows).map(row)}</div>
+  return html`<div class="sheet gateway-rows" ?hidden=${!models.length}>${models.slice(0, mostRows).map(row)}</div>
     ${models.length > mostRows ? html`<p class="note">仅显示前 100 个，请搜索缩小范围。</p>` : nothing}`
 }

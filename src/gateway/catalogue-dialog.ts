@@ -3,9 +3,10 @@ import { guard } from 'lit-html/directives/guard.js'
 import { errorText } from '../shell/errors'
 import { closeModal, openPage } from '../shell/frame/dialog'
 import { commandButton, iconButton, searchField } from '../shell/frame/parts'
-import { copyText } from '../shell/text'
+import { copyText, dotted } from '../shell/text'
 import type { GatewayModel, GatewayModelChange, GatewayProbeResult, GatewaySource } from './gateway-host'
 import { addModel, deleteModel, editModel, probeModel, sourceOf } from './gateway-host'
+import { modelIdView } from './model-id'
 import { mostRows } from './model-options'
 
 /** The models of one supplier, or of all. The dialog changes its own list; the page learns of it when it reloads. */
@@ -26,10 +27,17 @@ type ProbeStep = '确认测试' | '测试中…' | '通过' | '失败' | '重试
 
 export function gatewayModelList(list: ModelList, feedback = ''): void {
   const { profile, sourceId, probes } = list
-  const page = openPage('gateway-models', `${list.title} · 模型`)
+  const page = openPage('gateway-models', `${list.title} · 模型`, { showError: text => tell(text, true) })
   const steps = new Map<string, ProbeStep>()
   let matches = list.models
   let shown = mostRows
+  let failed = false
+
+  function tell(words = '', failure = false): void {
+    feedback = words
+    failed = failure
+    draw()
+  }
 
   function search(text: string): void {
     const query = text.trim().toLowerCase()
@@ -58,19 +66,18 @@ export function gatewayModelList(list: ModelList, feedback = ''): void {
       change => {
         const listed = list.models.some(({ id }) => id === change.model)
         if (!listed) list = { ...list, models: [...list.models, customModel(change, sourceId, name)] }
-        feedback = change.message ?? ''
         page.part('gateway-model-search').value = name
         search(name)
+        tell(change.message)
       },
     )
   }
 
   /** A test costs money, so each one takes two taps. */
   async function probe(id: string, source: string): Promise<void> {
-    const reach = (step: ProbeStep, words = feedback) => {
+    const reach = (step: ProbeStep, words?: string) => {
       steps.set(id, step)
-      feedback = words
-      draw()
+      tell(words, step === '失败' || step === '重试')
     }
     if (steps.get(id) !== '确认测试') {
       reach('确认测试', '测试会向该模型发送一次简短请求并消耗少量额度，再次点击确认。')
@@ -80,7 +87,7 @@ export function gatewayModelList(list: ModelList, feedback = ''): void {
     try {
       const result = await probeModel(profile, source, id)
       probes.set(id, result)
-      reach(result.ok ? '通过' : '失败', result.message ?? '')
+      reach(result.ok ? '通过' : '失败', result.message)
     } catch (error) {
       reach('重试', errorText(error))
     }
@@ -89,6 +96,8 @@ export function gatewayModelList(list: ModelList, feedback = ''): void {
   function actionsView(model: GatewayModel, source: string) {
     const step = steps.get(model.id)
     const edit = (deleting: boolean) => () => showModelForm(list, model, source, deleting)
+    const pencil = () =>
+      iconButton({ icon: 'pencil', title: '编辑自定义模型', small: true, click: edit(false) })
     return html`${commandButton({
       text: step ?? '测试',
       title: '发送一次小额真实请求',
@@ -96,7 +105,7 @@ export function gatewayModelList(list: ModelList, feedback = ''): void {
       disabled: step === '测试中…',
       click: () => probe(model.id, source),
     })}
-      ${model.custom ? iconButton({ icon: 'pencil', title: '编辑自定义模型', small: true, click: edit(false) }) : nothing}
+      ${model.custom ? pencil() : nothing}
       ${iconButton({ icon: 'trash-2', title: '删除模型', small: true, danger: true, click: edit(true) })}`
   }
 
@@ -107,7 +116,7 @@ export function gatewayModelList(list: ModelList, feedback = ''): void {
     const tested = result ? (result.ok ? '实测通过' : '实测失败') : '尚未实测'
     return html`<div class="gateway-model">
       <button class="words" type="button" title="复制模型名称" @click=${() => copyText(id)}>
-        <b class="mono">${id}</b><small>${custom ? '自定义 · ' : ''}${upstreamModel || id} · ${tested}</small>
+        <b>${modelIdView(id)}</b><small>${dotted(custom && '自定义', upstreamModel || id, tested)}</small>
       </button>
       ${source ? actionsView(model, source) : nothing}
     </div>`
@@ -121,17 +130,18 @@ export function gatewayModelList(list: ModelList, feedback = ''): void {
     ${commandButton({ text: '添加', icon: 'plus' })}
   </form>`
 
+  // The feedback stands below the list: above it, it would move a test's button between its two taps.
   function draw(): void {
     const rows = matches.slice(0, shown)
     const updated = list.updated ? `更新于 ${new Date(list.updated * 1_000).toLocaleString('zh-CN')}。` : ''
     page.draw(html`${sourceId ? addForm() : nothing}
-      <p class="gateway-feedback" role="status" ?hidden=${!feedback}>${feedback}</p>
       ${searchField({ id: 'gateway-model-search', label: '搜索模型名称', input: search })}
       <p class="note">${matches.length} 个模型 · 已显示 ${rows.length}</p>
       <div id="gateway-model-list" class="sheet" @scroll=${showMore}>
         ${rows.map(model => guard([model, steps.get(model.id)], () => rowView(model)))}
         ${rows.length ? nothing : html`<p class="note">暂无匹配模型，请先更新供应商模型列表。</p>`}
       </div>
+      <p class="gateway-feedback ${failed ? 'bad' : ''}" role="status" ?hidden=${!feedback}>${feedback}</p>
       <p class="note gateway-models-foot">${updated}点击复制完整模型名称。目录保存在服务器，更新请使用供应商卡片的刷新按钮。</p>
       ${commandButton({ text: '关闭', name: 'gateway-models-foot', click: closeModal })}`)
   }
@@ -171,7 +181,7 @@ function showModelForm(list: ModelList, model: GatewayModel, source: string, del
   </label>`
   page.draw(html`<form class="gateway-form" novalidate @submit=${submit}>
     <p class="note">${note}</p>
-    <p class="mono">${model.id}</p>
+    <p>${modelIdView(model.id)}</p>
     ${deleting ? nothing : nameField}
     <div class="dialog-actions">
       ${commandButton({ text: '取消', click: back })}

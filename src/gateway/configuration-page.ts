@@ -9,6 +9,7 @@ import { gatewayModelList, type ModelList } from './catalogue-dialog'
 import { gatewayConfigConfirm, gatewayImportDialog } from './config-dialogs'
 import type { GatewayCatalog, GatewayConfiguration, GatewaySupplier } from './gateway-host'
 import { readCatalog, readConfiguration, refreshSource } from './gateway-host'
+import { modelIdView } from './model-id'
 import { mostRows } from './model-options'
 import { statusCard } from './status-card'
 import { gatewayDeleteSupplier, gatewaySearchEditor, gatewaySupplierEditor } from './supplier-dialogs'
@@ -83,8 +84,11 @@ export function showConfiguration(root: HTMLElement, profile: string): void {
     const { catalog } = gateway
     const { modelCount = 0, searchRoute } = catalog.sources.find(({ id }) => id === row.id) ?? {}
     const editSearch = () => gatewaySearchEditor(profile, row, catalog, reopen)
+    const searcher = searchRoute?.search_model
+    const key = row.hasKey ? '密钥已保存' : html`<span class="wait">缺少密钥</span>`
+    const update = { spinning: refreshing.has(row.id), click: () => refresh(row) }
     const searchLine = html`<p class="note gateway-search-route">
-      <span>${searchRoute?.search_model ? html`独立搜索：<span class="mono">${searchRoute.search_model}</span>` : '搜索跟随聊天供应商'}</span>
+      <span>${searcher ? html`独立搜索：${modelIdView(searcher)}` : '搜索跟随聊天供应商'}</span>
       ${iconButton({ icon: 'globe', title: '配置独立原生搜索', click: editSearch })}
     </p>`
     return html`<article class="sheet card gateway-supplier" data-gateway-source=${row.id}>
@@ -92,13 +96,13 @@ export function showConfiguration(root: HTMLElement, profile: string): void {
         ${icon('network')}
         <span class="words">
           <strong>${row.name}</strong>
-          <small>${protocols[row.protocol] ?? row.protocol} · ${row.hasKey ? '密钥已保存' : html`<span class="wait">缺少密钥</span>`}</small>
+          <small>${protocols[row.protocol] ?? row.protocol} · ${key}</small>
         </span>
       </header>
       ${catalog.nativeSearchRouting ? searchLine : nothing}
       <footer>
         ${commandButton({ text: `模型 ${modelCount}`, small: true, click: () => showModels(gateway, row) })}
-        ${iconButton({ icon: 'refresh-cw', title: '更新模型列表', spinning: refreshing.has(row.id), click: () => refresh(row) })}
+        ${iconButton({ icon: 'refresh-cw', title: '更新模型列表', ...update })}
         ${commandButton({ text: '编辑', small: true, click: () => gatewaySupplierEditor(profile, row, reopen) })}
         ${commandButton({ text: '删除', small: true, click: () => gatewayDeleteSupplier(profile, row, reopen) })}
       </footer>

@@ -3,6 +3,7 @@ import { disclosure } from '../shell/frame/disclosure'
 import { icon } from '../shell/frame/icons'
 import { iconButton } from '../shell/frame/parts'
 import type { GatewayConfigStatus } from './gateway-host'
+import { modelIdView } from './model-id'
 
 const providers = new Map([
   ['vantle', 'Vantle'],
@@ -30,7 +31,7 @@ export function statusCard(status: GatewayConfigStatus, hasModels: boolean, acti
     </header>
     <p>
       <span class="badge">${providers.get(status.provider ?? '') ?? '来源待核对'}</span>
-      <span class="mono" title=${model}>${model}</span>
+      <span title=${model}>${modelIdView(model)}</span>
     </p>
     <p class="note">
       ${icon(hasBackup ? 'shield-check' : 'archive')}${hasBackup ? '原始配置已备份 · 可还原' : '使用 Vantle 时自动备份原配置'}

@@ -34,7 +34,8 @@ export function initChatNavigation(): void {
     if (event.button === 0 && hooks.openPreferredGroupChat)
       startHold(event, switchChatMode, { time: 550, reach: 10 })
   })
-  $('session-title').addEventListener('click', renameCurrentSession)
+  if (globalThis.VantleShare) $('session-title').tabIndex = -1
+  else $('session-title').addEventListener('click', renameCurrentSession)
   $('scroll-down').addEventListener('click', scrollDown)
 }
 
@@ -80,7 +81,7 @@ async function openChatNavigation(): Promise<void> {
 
 function renameCurrentSession(): void {
   const session = store.current
-  if (!session || store.appView !== 'chat' || globalThis.VantleShare) return
+  if (!session || store.appView !== 'chat') return
   const page = openPage('rename', '重命名会话', { session: session.id })
   const rename = async () => {
     await api(route`/sessions/${session.id}/rename`, { title: page.part('rename').value })

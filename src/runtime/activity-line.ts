@@ -39,6 +39,7 @@ export function renderActivity(): void {
     store.turnTimes.has(sid) ||
     store.requests.length > 0
   update($('activity'), { hidden: !current || !shown })
+  if (!current) for (const id of ['activity-label', 'elapsed']) update($(id), { textContent: '' })
   if (!current || !shown) return
 
   update($('waiting-dots'), { hidden: !busy && !sending && !hasRow('sending', 'interrupting') })

@@ -1,4 +1,5 @@
 import { html, nothing } from 'lit-html'
+import { guardPresses } from '../conversation/requests/press-guard'
 import { openPage } from '../shell/frame/dialog'
 import { tabs } from '../shell/frame/fields'
 import { icon } from '../shell/frame/icons'
@@ -53,9 +54,10 @@ export function shareDetail(sharing: SessionSharing, share: SessionShare, { act,
 
   function accessView(live: boolean) {
     const kept = token ? '令牌已保存在本机' : '本机未保存令牌，可重新生成；现有访客将退出。'
+    // These buttons stand where the list's rows stood, and ask no question: a double tap must not reach them.
     return html`${copyField('访问地址', share.url)}
       <p class="note">${live ? kept : '共享已失效'}</p>
-      <div class="share-actions">
+      <div class="share-actions" ${guardPresses(id)}>
         ${commandButton({
           text: '复制共享令牌',
           icon: 'key-round',

@@ -1,5 +1,5 @@
 import { assert, test } from 'vitest'
-import { bodiesOf, dialogClosed, openSessionMenu } from '../../practice/harness/navigation-steps'
+import { bodiesOf, dialogClosed, openSessionMenu, requestsOf } from '../../practice/harness/navigation-steps'
 import { callHost, seedShare } from '../../practice/harness/shares'
 import { type PracticeHost, startHost } from '../../practice/host'
 import { practiceNative } from '../../practice/native'
@@ -75,10 +75,14 @@ test('a share from its creation to its deletion', async () => {
   await openShare(app)
   assert.deepEqual(share!.capabilities, { ...usual, goals: false, file_resources: true })
 
+  await app.tap('返回共享列表')
+  app.find('button.share-row').click()
+  app.find('.share-actions .danger').click() // the second half of a double tap
   await app.tap('撤销共享')
   await openShare(app)
   await app.sees('共享已失效')
   assert.isFalse(hasBadge(app))
+  assert.lengthOf(requestsOf(host, `DELETE /session-shares/${share!.id}`), 1)
   assert.equal(app.text('.share-actions :enabled'), '删除共享')
   assert.equal(app.window.Native!.shareToken!('phone', share!.id, 'get', ''), '')
   await app.tap('删除共享')
@@ -111,6 +115,21 @@ test('a token is kept although its page was closed before the reply, until it is
   const [id] = host.world.shares.keys()
   const rotate = `POST /session-shares/${id}/rotate`
   await leaveDuring(rotate, '重新生成令牌', '#management-page-back')
+
+  // A list that the host wrote before a renewal arrives after it.
+  const list = 'GET /sessions/s1/shares'
+  const release = host.hold(list, 1)
+  await app.tap('#management-page-back')
+  await openSharing(app)
+  await app.tap('#management-page-back')
+  await openSharing(app)
+  await openShare(app)
+  await app.tap('重新生成令牌')
+  await openShare(app)
+  const reads = requestsOf(host, list).length
+  release()
+  await app.waitFor(() => requestsOf(host, list).length > reads, 'the old list to be read again')
+  assert.isTrue(stored())
 
   await callHost(host, rotate, {})
   await app.tap('#management-page-back')

@@ -108,7 +108,13 @@ export function shareDetail(sharing: SessionSharing, share: SessionShare, { act,
   return () => html`<section class="share-detail">
     <div class="sheet row share-row">${headView(share)}</div>
     <div class="toolbar">
-      ${iconButton({ id: 'share-list-back', name: 'toolbar-back', icon: 'chevron-left', title: '返回共享列表', click: close })}
+      ${iconButton({
+        id: 'share-list-back',
+        name: 'toolbar-back',
+        icon: 'chevron-left',
+        title: '返回共享列表',
+        click: close,
+      })}
       ${tabs(tabLabels, tab, showTab, false, '共享详情')}
     </div>
     ${panels[tab](isLive(share, Date.now()))}

@@ -6,7 +6,9 @@ import { copyText } from '../shell/text'
 /** What the owner passes on to a guest, with the button that copies it. */
 export function copyField(label: string, value: string, type: 'text' | 'password' = 'text') {
   return html`<div class="share-field">
-    <label class="field">${label}<input class="mono" type=${type} readonly autocomplete="off" .value=${value}></label>
+    <label class="field">${label}
+      <input class="mono" type=${type} readonly autocomplete="off" .value=${value}>
+    </label>
     ${iconButton({ icon: 'copy', title: `复制${label}`, click: () => copyText(value) })}
   </div>`
 }

@@ -41,12 +41,13 @@ export function showSessionSharing(sid: string): void {
   function settingsView(sharing: SessionSharing) {
     const { serviceUrl, accessUrl, controllers, maxControllers } = sharing
     const limit = () => typedLimit ?? String(maxControllers)
+    const save = (event: Event) => act(event, () => saveLimit(sharing, Number(limit())))
     const addresses = dotted(
       `本地服务：${serviceUrl || '更新连接服务后可查看'}`,
       accessUrl && accessUrl !== serviceUrl && `共享入口：${accessUrl}`,
     )
     return html`<p class="note share-addresses">${addresses}</p>
-      <form class="share-field" @submit=${(event: Event) => act(event, () => saveLimit(sharing, Number(limit())))}>
+      <form class="share-field" @submit=${save}>
         ${limitField('共享协作人数上限', limit(), value => (typedLimit = value))}
         ${commandButton({ text: '保存人数上限' })}
       </form>

@@ -30,6 +30,8 @@ export function sharedSessionSettings(): void {
       ...(mayPermit && permissionBody(form.permission)),
     })
 
+  const submit = (event: Event) => page.change(event, save, closeModal)
+
   const modelFields = () => [
     textField({
       id: 'shared-model',
@@ -55,7 +57,7 @@ export function sharedSessionSettings(): void {
     })
 
   function draw(): void {
-    page.draw(html`<form id="shared-session-config" @submit=${(event: Event) => page.change(event, save, closeModal)}>
+    page.draw(html`<form id="shared-session-config" @submit=${submit}>
       ${mayModel ? modelFields() : nothing}
       ${mayPermit ? permissionField() : nothing}
       <div class="dialog-actions">${commandButton({ text: '保存并应用', primary: true })}</div>

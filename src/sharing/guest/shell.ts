@@ -2,6 +2,7 @@ import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { type IconName, icon } from '../../shell/frame/icons'
 import { commandButton, errorLine } from '../../shell/frame/parts'
+import type { SeatHolder } from '../records'
 import type { ShareClient, SharedShellState } from './client'
 
 /** Draws what a guest has around the conversation: the login before it, then the toolbar above it. */
@@ -31,11 +32,12 @@ function loginView(client: ShareClient) {
     event.preventDefault()
     void client.joinShare(true)
   }
+  const waiting = html`<p class="shared-waiting" role="status">正在连接…</p>`
   return html`<main class="shared-login">
     <form @submit=${join}>
       <img src="../assets/logo.svg" width="64" height="64" alt="Vantle Agent">
       <h1>共享会话</h1>
-      ${client.state.resuming ? html`<p class="shared-waiting" role="status">正在连接…</p>` : fieldsView(client)}
+      ${client.state.resuming ? waiting : fieldsView(client)}
     </form>
   </main>`
 }
@@ -94,9 +96,11 @@ function toolButton(
 }
 
 function seatsView({ controllers, maxControllers, error }: SharedShellState) {
+  const holder = ({ name }: SeatHolder) =>
+    html`<p class="shared-holder">${icon('user')}<span class="cut">${name}</span></p>`
   return html`<section id="shared-seats" class="sheet" role="status">
     <h2>协作中 ${controllers.length} / ${maxControllers}</h2>
-    ${controllers.map(({ name }) => html`<p class="shared-holder">${icon('user')}<span class="cut">${name}</span></p>`)}
+    ${controllers.map(holder)}
     ${errorLine(error)}
   </section>`
 }

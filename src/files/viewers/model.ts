@@ -1,4 +1,12 @@
-import { BufferGeometry, DoubleSide, Float32BufferAttribute, Mesh, MeshStandardMaterial } from 'three'
+import {
+  BufferGeometry,
+  DoubleSide,
+  Float32BufferAttribute,
+  type Group,
+  Mesh,
+  type MeshPhongMaterial,
+  MeshStandardMaterial,
+} from 'three'
 import { OBJLoader } from 'three/addons/loaders/OBJLoader.js'
 import { STLLoader } from 'three/addons/loaders/STLLoader.js'
 import type { MeshDocument } from '../../shell/types'
@@ -7,9 +15,11 @@ import { limitTriangles, trianglesOf } from './mesh-limit'
 import { mountModel } from './model-scene'
 import type { RichView } from './rich-view'
 
+const baseColour = '#83A8BF'
+
 /** Shows a model from its file. CAD files are turned into triangles first. */
 export async function showModelFile(view: RichView, bytes: Uint8Array<ArrayBuffer>, format: string) {
-  if (format === 'obj') mountModel(view, [new OBJLoader().parse(new TextDecoder().decode(bytes))])
+  if (format === 'obj') mountModel(view, [objModel(bytes)])
   else if (format === 'stl') mountModel(view, [new Mesh(stlGeometry(bytes.buffer), baseMaterial())])
   else showMeshes(view, await tessellate({ format, bytes: bytes.buffer }, view.signal))
 }
@@ -30,6 +40,16 @@ export function showMeshes(view: RichView, model: MeshDocument): void {
   mountModel(view, parts)
 }
 
+/** The colours of an OBJ stand in another file. Without it the loader paints all white, like the light ground. */
+function objModel(file: Uint8Array): Group {
+  const model = new OBJLoader().parse(new TextDecoder().decode(file))
+  for (const material of (model.children as Mesh[]).flatMap(part => part.material) as MeshPhongMaterial[]) {
+    if (!material.vertexColors) material.color.set(baseColour)
+    material.side = DoubleSide
+  }
+  return model
+}
+
 function stlGeometry(file: ArrayBuffer): BufferGeometry {
   try {
     const geometry = new STLLoader().parse(file)
@@ -43,7 +63,7 @@ function stlGeometry(file: ArrayBuffer): BufferGeometry {
 
 /** Both sides of a face are drawn: CAD files hold open surfaces. */
 const baseMaterial = () =>
-  new MeshStandardMaterial({ color: '#83A8BF', roughness: 0.55, metalness: 0.15, side: DoubleSide })
+  new MeshStandardMaterial({ color: baseColour, roughness: 0.55, metalness: 0.15, side: DoubleSide })
 
 /** The worker lives for this one file. */
 async function tessellate(request: StepWorkerRequest, signal: AbortSignal): Promise<MeshDocument> {

@@ -2,6 +2,7 @@ import { renderAsync } from 'docx-preview'
 import createPurifier from 'dompurify'
 import { readZipEntries, zipEntries } from '../../presentation/model/package/package'
 import type { RichView } from './rich-view'
+import { mendPictures } from './word-pictures'
 
 const policy = "default-src 'none'; img-src data:; style-src 'unsafe-inline'; font-src data:"
 
@@ -14,6 +15,10 @@ const look = `
     max-width: 100%; margin-bottom: 12px; overflow: auto hidden; box-shadow: none;
   }
   img { max-width: 100%; object-fit: contain }
+  section.docx span.missing-picture {
+    display: inline-grid !important; place-items: center; max-width: 100%; overflow: hidden;
+    vertical-align: bottom; background: #e5e8ec; color: #586679; font: 12px sans-serif; text-align: center;
+  }
   @media (max-width: 700px) {
     section.docx { min-height: 0 !important; padding: 16px !important }
     section.docx > :is(header, footer) { min-height: 0 !important; margin-block: 0 !important }
@@ -29,6 +34,7 @@ export async function showWordDocument(view: RichView, bytes: Uint8Array): Promi
     breakPages: true,
     ignoreLastRenderedPageBreak: true,
   })
+  await mendPictures(body, view.signal)
   view.signal.throwIfAborted()
 
   const frame = document.createElement('iframe')

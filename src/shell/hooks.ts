@@ -187,6 +187,8 @@ export interface Hooks {
   closeRichDocument(): void
   /** Takes every document off the screen, without a question. */
   closeReaders(): void
+  /** The same, unless an edit is not saved: then it asks and gives false, and `later` follows if the user leaves. */
+  leaveReaders(later: () => void): boolean
   openReadOnlyDocument(data: DocumentPayload): void
   openPdfReader(data: DocumentPayload, options?: ReaderOptions): Promise<void>
   showConversationLink(href: string): void

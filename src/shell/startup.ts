@@ -198,9 +198,10 @@ export async function openSession(id: string, profile = activeServerProfile): Pr
 }
 
 /** A tap on a notification: the conversation must not open behind whatever was on screen. */
-function openNotifiedSession(id: string): Promise<void> {
+async function openNotifiedSession(id: string, profile?: string): Promise<void> {
   closeForGood()
-  return openSession(id)
+  const open = () => openSession(id, profile || undefined)
+  if (hooks.leaveReaders?.(open) ?? true) await open()
 }
 
 // A guest's page starts, rests and ends by the word of the share client.

@@ -3,6 +3,7 @@ import { html, render } from 'lit-html'
 import { closeForGood } from '../../shell/frame/dialog'
 import { $ } from '../../shell/frame/elements'
 import { iconButton } from '../../shell/frame/parts'
+import { handleBack } from '../../shell/frame/views'
 import { provide } from '../../shell/hooks'
 import { hideKeyboard } from '../../shell/host'
 import type { ReaderOptions } from '../../shell/types'
@@ -19,10 +20,14 @@ export interface Panel {
   reply<T>(promise: Promise<T>): Promise<T>
   /** The user leaves: the caller's `onClose` follows. */
   close(): void
+  /** `ask` gives true while something would be lost with the document, and calls `leave` if the user agrees. */
+  guard(ask: Guard): void
 }
 
+type Guard = (leave: () => void) => boolean
+
 /** The open panels from the lowest to the topmost, each with what ends it. */
-const open = new Map<PanelId, AbortController>()
+const open = new Map<PanelId, { abort: AbortController; ask?: Guard }>()
 let covered: HTMLElement[] = []
 
 /**
@@ -30,7 +35,7 @@ let covered: HTMLElement[] = []
  * way.
  */
 export function openPanel(id: PanelId, { onClose }: ReaderOptions = {}): Panel {
-  provide({ closeReaders })
+  provide({ closeReaders, leaveReaders })
   closeForGood()
   for (const other of [...open.keys()]) if (other === id || other !== 'document-reader') end(other)
   const opener = document.activeElement
@@ -39,9 +44,11 @@ export function openPanel(id: PanelId, { onClose }: ReaderOptions = {}): Panel {
   const section = $(id)
   const abort = new AbortController()
   const { signal } = abort
-  open.set(id, abort)
+  open.set(id, { abort })
   section.hidden = false
   coverTheRest()
+  // One listener serves all panels, and ends with the lowest.
+  if (open.size === 1) document.addEventListener('keydown', backByEscape, { signal })
 
   return {
     signal,
@@ -63,12 +70,26 @@ export function openPanel(id: PanelId, { onClose }: ReaderOptions = {}): Panel {
       if (opener instanceof HTMLElement && opener.matches('a, button')) opener.focus({ preventScroll: true })
       onClose?.()
     },
+    guard: ask => open.set(id, { abort, ask }),
   }
 }
 
 /** Takes every document off the screen, without a question and without their `onClose`. */
 export function closeReaders(): void {
   for (const id of [...open.keys()]) end(id)
+}
+
+/** Like `closeReaders`, but a text with changes stays until the user has said what becomes of them. */
+function leaveReaders(later: () => void): boolean {
+  for (const [id, { ask }] of [...open].reverse()) {
+    const leave = () => {
+      end(id)
+      later()
+    }
+    if (ask?.(leave)) return false
+    end(id)
+  }
+  return true
 }
 
 /** The head of a reader. `prefix` begins the ids of its back button and its title. */
@@ -80,8 +101,14 @@ export function readerHead(prefix: string, title: string, back: () => void, butt
   </header>`
 }
 
+function backByEscape(event: KeyboardEvent): void {
+  if (event.key !== 'Escape' || event.isComposing || document.querySelector('dialog[open]')) return
+  event.preventDefault() // or the same key would dismiss the question that it has raised
+  handleBack()
+}
+
 function end(id: PanelId): void {
-  open.get(id)?.abort()
+  open.get(id)?.abort.abort()
   open.delete(id)
   $(id).hidden = true
   render(null, $(id))

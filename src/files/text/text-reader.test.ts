@@ -1,7 +1,8 @@
 import { assert, test } from 'vitest'
 import { projectRoot } from '../../../practice/connector/disk/contents'
 import { openLinks } from '../../../practice/harness/linked-files'
-import type { App } from '../../../practice/open-app'
+import { startHost } from '../../../practice/host'
+import { type App, openApp } from '../../../practice/open-app'
 
 const saving = 'PUT /projects/p1/files'
 const editor = (app: App) => app.find<HTMLTextAreaElement>('#reader-editor')
@@ -63,6 +64,41 @@ test('leaving with changes asks, and the question stays while its save runs', as
   release()
   await closed(app)
   assert.match(host.requests.findLast(({ call }) => call === saving)?.body.content, /0\)\n\/\/ 留下\n$/)
+})
+
+test('a notification opens its conversation in front of the readers, and neither it nor Escape costs an edit', async () => {
+  const host = startHost({
+    sessions: [
+      { id: 's1', items: [{ text: '[README.md](README.md)' }] },
+      { id: 's2', items: [{ text: '另一个会话' }] },
+    ],
+  })
+  const app = await openApp(host, { session: 's1' })
+  const notify = (sid = 's1') => Reflect.get(app.window, 'openSession')(sid)
+  const pressEscape = () =>
+    app.document.dispatchEvent(new app.window.KeyboardEvent('keydown', { key: 'Escape' }))
+  const shown = () => [...app.document.querySelectorAll('.reader:not([hidden])')].map(({ id }) => id)
+  await app.tap('README.md')
+  for (const [leave, left] of [
+    [pressEscape, ['document-reader']],
+    [notify, []],
+  ] as const) {
+    await app.tap('登录超时报告')
+    await app.sees('/ 3', '#pdf-page-count')
+    await leave()
+    assert.deepEqual(shown(), [...left])
+  }
+
+  await app.tap('README.md')
+  await append(app, '还没保存')
+  pressEscape()
+  await app.tap('继续编辑')
+  await notify('s2')
+  assert.match(editor(app).value, /还没保存\n$/)
+  assert.isFalse(app.window.dispatchEvent(new app.window.Event('beforeunload', { cancelable: true })))
+  await app.tap('放弃修改')
+  await closed(app)
+  await app.sees('另一个会话', '#messages')
 })
 
 test('a document’s links open once, from its folder; a PDF lies over it; a file outside is read-only', async () => {

@@ -8,6 +8,7 @@ import { toast } from '../../shell/frame/notices'
 import { iconButton } from '../../shell/frame/parts'
 import { hooks, provide } from '../../shell/hooks'
 import { hideKeyboard } from '../../shell/host'
+import { dotted } from '../../shell/text'
 import type { DocumentPayload, ReaderOptions } from '../../shell/types'
 import { fileSize } from '../file-size'
 import { openPanel, readerHead } from '../readers/panel'
@@ -148,12 +149,21 @@ export function openTextDocument(data: DocumentPayload, options: TextOptions = {
   }
 
   function back(): void {
-    if (state === 'saving') return
     if (state === 'reading') panel.close()
-    else if (editor().value === withLf(file.content ?? '')) enter('reading')
-    else askBeforeLeaving(file, save, panel.close)
+    else if (!holdsBack(panel.close)) enter('reading')
   }
 
+  const isUnsaved = () =>
+    state === 'saving' || (state === 'editing' && editor().value !== withLf(file.content ?? ''))
+
+  function holdsBack(leave: () => void): boolean {
+    if (!isUnsaved()) return false
+    if (state === 'editing') askBeforeLeaving(file, save, leave)
+    return true
+  }
+
+  panel.guard(holdsBack)
+  addEventListener('beforeunload', event => isUnsaved() && event.preventDefault(), { signal: panel.signal })
   provide({
     readerFontSize: () => readerPreferences().size,
     setReaderFontSize: size => size !== readerPreferences().size && changePreferences({ size }),
@@ -165,8 +175,8 @@ export function openTextDocument(data: DocumentPayload, options: TextOptions = {
 
 /** A long path gives way to what follows it. */
 function metaView({ path, size, truncated }: DocumentPayload, cut: boolean) {
-  const facts = [fileSize(size), truncated && '仅预览前 256 KB', cut && `仅显示前 ${mostLines} 行`]
+  const facts = dotted(fileSize(size), truncated && '仅预览前 256 KB', cut && `仅显示前 ${mostLines} 行`)
   return html`<p id="reader-meta"><span class="cut" data-full-path=${path ?? nothing}>${path}</span><span>${
     path ? ' · ' : ''
-  }${facts.filter(Boolean).join(' · ')}</span></p>`
+  }${facts}</span></p>`
 }

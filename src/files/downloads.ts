@@ -8,12 +8,11 @@ import { errorText } from '../shell/errors'
 import { whileBusy } from '../shell/frame/busy'
 import { openPage } from '../shell/frame/dialog'
 import { toast } from '../shell/frame/notices'
-import { commandButton, emptyState, iconButton } from '../shell/frame/parts'
+import { actionRow, commandButton, emptyState, iconButton } from '../shell/frame/parts'
 import { bridgeList } from '../shell/host'
 import { copyText } from '../shell/text'
 import { nativeCall } from '../shell/transport'
 import { downloadFolder } from './browser/project-files'
-import { optionRow } from './option-row'
 
 const atWork = ['queued', 'downloading', 'cancelling']
 
@@ -94,9 +93,9 @@ function showDownloadedFile({ id, name, savedName, detail }: DownloadTask): void
         <p class="note">${detail || downloadFolder}</p>
       </div>
       <div class="sheet file-options">
-        ${optionRow({ icon: 'file', text: '打开文件', click: open(false) })}
-        ${optionRow({ icon: 'folder-open', text: '打开所在位置', click: open(true) })}
-        ${optionRow({ icon: 'copy', text: '复制保存路径', click: () => copyText(`${downloadFolder}/${saved}`) })}
+        ${actionRow({ icon: 'file', text: '打开文件', click: open(false) })}
+        ${actionRow({ icon: 'folder-open', text: '打开所在位置', click: open(true) })}
+        ${actionRow({ icon: 'copy', text: '复制保存路径', click: () => copyText(`${downloadFolder}/${saved}`) })}
       </div>
       <p class="file-status bad" role="status">${status}</p>
       ${commandButton({ text: '返回下载记录', click: () => showGlobalDownloads() })}`)

@@ -3,10 +3,11 @@ import { html, nothing } from 'lit-html'
 import type { ServiceLinkTarget } from '../conversation/markdown/service-links'
 import { errorText } from '../shell/errors'
 import { closeForGood, openPage } from '../shell/frame/dialog'
+import { switchField } from '../shell/frame/fields'
+import { actionRow } from '../shell/frame/parts'
 import { hooks } from '../shell/hooks'
 import { openOutside } from '../shell/links'
 import { store } from '../shell/store'
-import { optionRow } from './option-row'
 import { type ForwardTarget, forwardTemporarily, isValidTarget } from './temporary-forward'
 
 /** Opens a service's address as it is, or through the server. With `custom` the target can be changed. */
@@ -50,8 +51,8 @@ export function showLocalServiceLink(link: ServiceLinkTarget, profileId: string,
     if (!page.signal.aborted) page.part('forward-status').scrollIntoView({ block: 'nearest' })
   }
 
-  function switchPort(event: Event): void {
-    samePort = (event.target as HTMLInputElement).checked
+  function switchPort(on: boolean): void {
+    samePort = on
     draw()
   }
 
@@ -65,16 +66,16 @@ export function showLocalServiceLink(link: ServiceLinkTarget, profileId: string,
       <fieldset class="forward-fields ${custom ? 'custom-link-forward' : ''}" ?disabled=${stage !== 'ready'}>
         ${custom ? targetFields(link, samePort) : nothing}
         <div>
-          <label class="switch">使用远端端口号<input type="checkbox" @change=${switchPort}></label>
+          ${switchField({ label: '使用远端端口号', value: samePort, change: switchPort })}
           <p class="field-note">${samePortNote}</p>
         </div>
       </fieldset>
       <div class="sheet file-options">
-        ${optionRow({ icon: 'external-link', text: '直接打开链接', disabled, click: () => leaveFor(link.url) })}
+        ${actionRow({ icon: 'external-link', text: '直接打开链接', disabled, click: () => leaveFor(link.url) })}
         ${
           stage === 'failed'
-            ? optionRow({ icon: 'network', text: '查看端口转发', click: showForwards })
-            : optionRow({
+            ? actionRow({ icon: 'network', text: '查看端口转发', click: showForwards })
+            : actionRow({
                 icon: 'network',
                 text: '临时转发并打开',
                 note: '10 分钟后自动停止',

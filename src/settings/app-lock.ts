@@ -1,8 +1,9 @@
 import { html, nothing } from 'lit-html'
 import { errorText } from '../shell/errors'
+import { switchField } from '../shell/frame/fields'
 import { bridgeRecord } from '../shell/host'
 import { nativeCall } from '../shell/transport'
-import { heading, type Section, toggle } from './section'
+import { heading, type Section } from './section'
 
 type LockCall = 'setAppLock' | 'setAppLockScreenshots'
 
@@ -24,7 +25,7 @@ export const appLock: Section = ({ draw }) => {
     const on = pending?.call === call ? pending.on : held
     const disabled = Boolean(pending) || !possible
     return html`<div class="sheet settings">
-      ${toggle({ id, text, on, disabled, change: on => change(call, on) })}
+      ${switchField({ id, label: text, value: on, disabled, change: on => change(call, on) })}
     </div>`
   }
 

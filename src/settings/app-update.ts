@@ -4,9 +4,9 @@ import { withoutNulls } from '../shell/border'
 import type { AppInfo, AppUpdateState, Calls, UpdateChannel } from '../shell/bridge'
 import { errorText } from '../shell/errors'
 import { openPage } from '../shell/frame/dialog'
+import { choiceField } from '../shell/frame/fields'
 import { repeatLoad } from '../shell/frame/loads'
 import { toast } from '../shell/frame/notices'
-import { choice } from '../shell/frame/option-picker'
 import { commandButton } from '../shell/frame/parts'
 import { showSidebar } from '../shell/frame/views'
 import { nativeCall } from '../shell/transport'
@@ -91,14 +91,14 @@ export function showAppUpdate(): void {
     const error = [commandError, readError].filter(Boolean).join('；')
     page.draw(html`
       <p id="update-version" class="update-version">当前版本 <span class="mono">${version || '未知'}</span></p>
-      <div class="field">下载渠道${choice({
+      ${choiceField({
         id: 'update-channel',
         label: '下载渠道',
         value: channel(),
         options: channels,
         disabled: busy || pending,
         change: chooseChannel,
-      })}</div>
+      })}
       <p class="field-note">优先增量下载。切换服务器或离开本页不会终止后台更新；安装前会验证发行签名和安装包。</p>
       <div class="sheet update-state">
         <strong id="update-release" ?hidden=${!state.release}>

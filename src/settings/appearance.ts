@@ -1,10 +1,10 @@
 import { html, nothing } from 'lit-html'
-import { live } from 'lit-html/directives/live.js'
 import type { ThemePreference } from '../shell/bridge'
 import { chatFontSize, largestFont, setChatFontSize, smallestFont } from '../shell/frame/chat-font'
+import { sliderField, switchField, tabs } from '../shell/frame/fields'
 import { icon } from '../shell/frame/icons'
 import { readText, writePreference } from '../shell/host'
-import { answerOf, attempt, heading, type Section, toggle } from './section'
+import { answerOf, attempt, heading, type Section } from './section'
 
 // Of `public/assets/theme.js`, which has run before the first paint.
 declare const ACCENTS: Record<string, { label: string; light: string }>
@@ -12,11 +12,7 @@ declare function setSystemTheme(dark: boolean): void
 declare function glassTransparency(): number
 declare function applyGlassTransparency(value: number): number
 
-const themes: [ThemePreference, string][] = [
-  ['system', '跟随系统'],
-  ['light', '浅色'],
-  ['dark', '深色'],
-]
+const themes: Record<ThemePreference, string> = { system: '跟随系统', light: '浅色', dark: '深色' }
 
 export const appearance: Section = ({ draw }) => {
   const root = document.documentElement
@@ -41,11 +37,8 @@ export const appearance: Section = ({ draw }) => {
 
   function themeButtons() {
     const stored = readText('theme')
-    const chosen = themes.some(([theme]) => theme === stored) ? stored : 'system'
-    return themes.map(
-      ([theme, text]) => html`<button type="button" aria-pressed=${theme === chosen}
-        @click=${() => chooseTheme(theme)}>${text}</button>`,
-    )
+    const chosen = Object.hasOwn(themes, stored) ? (stored as ThemePreference) : 'system'
+    return tabs(themes, chosen, chooseTheme, false, '主题')
   }
 
   function swatches() {
@@ -78,33 +71,33 @@ export const appearance: Section = ({ draw }) => {
     <div class="sheet settings">
       <div class="setting">
         <span class="name">主题</span>
-        <div class="segmented" role="group" aria-label="主题">${themeButtons()}</div>
+        ${themeButtons()}
       </div>
       <div class="setting">
         <span class="name">主题色</span>
         <div class="swatches" role="group" aria-label="主题色">${swatches()}</div>
       </div>
-      ${slider({
+      ${sliderField({
         id: 'glass-transparency',
-        text: '毛玻璃透明度',
-        range: [0, 100],
+        label: '毛玻璃透明度',
+        range: { min: 0, max: 100 },
         value: glass,
         unit: '%',
-        move: moveGlass,
+        change: moveGlass,
         release: value => writePreference('glassTransparency', applyGlassTransparency(value)),
       })}
-      ${slider({
+      ${sliderField({
         id: 'chat-font-size',
-        text: '聊天字号',
-        range: [smallestFont, largestFont],
+        label: '聊天字号',
+        range: { min: smallestFont, max: largestFont },
         value: chatFontSize(),
         unit: 'px',
-        move: moveFont,
+        change: moveFont,
       })}
-      ${toggle({
+      ${switchField({
         id: 'reduce-motion',
-        text: '减少动画',
-        on: root.dataset.reduceMotion === 'true',
+        label: '减少动画',
+        value: root.dataset.reduceMotion === 'true',
         change: reduceMotion,
       })}
     </div>`
@@ -117,23 +110,3 @@ const sample = html`<div class="appearance-sample" aria-hidden="true">
   <p class="me behind">好，合并吧</p>
   <div class="glass">${icon('plus')}<span>发送消息</span></div>
 </div>`
-
-interface Slider {
-  id: string
-  text: string
-  range: [min: number, max: number]
-  value: number
-  unit: string
-  move(value: number): void
-  release?(value: number): void
-}
-
-function slider({ id, text, range: [min, max], value, unit, move, release }: Slider) {
-  const valueOn = (event: Event) => (event.target as HTMLInputElement).valueAsNumber
-  return html`<label class="setting" for=${id}>
-    <span class="name">${text} <output>${value}${unit}</output></span>
-    <input id=${id} type="range" min=${min} max=${max} .value=${live(String(value))}
-      style="--at:${(100 * (value - min)) / (max - min)}%"
-      @input=${(event: Event) => move(valueOn(event))} @change=${(event: Event) => release?.(valueOn(event))}>
-  </label>`
-}

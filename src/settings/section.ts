@@ -1,5 +1,4 @@
 import { html, nothing } from 'lit-html'
-import { live } from 'lit-html/directives/live.js'
 import { errorText } from '../shell/errors'
 import { type IconName, icon } from '../shell/frame/icons'
 import { toast } from '../shell/frame/notices'
@@ -18,24 +17,6 @@ export type Section = (visit: Visit) => () => unknown
 /** A heading that only repeats the page's title is not for the eye. */
 export function heading(symbol: IconName, text: string, { repeats = false, end = nothing as unknown } = {}) {
   return html`<header class=${repeats ? 'repeats-title' : nothing}>${icon(symbol)}<h2>${text}</h2>${end}</header>`
-}
-
-interface Toggle {
-  id: string
-  text: string
-  on: boolean
-  disabled?: boolean
-  /** The caller draws again: the switch then shows what really holds. */
-  change(on: boolean): void
-}
-
-export function toggle({ id, text, on, disabled, change }: Toggle) {
-  return html`<label class="switch">${text}<input id=${id} type="checkbox" .checked=${live(on)}
-    ?disabled=${disabled} @change=${(event: Event) => change((event.target as HTMLInputElement).checked)}></label>`
-}
-
-export function actionRow(symbol: IconName, text: string, click: (event: Event) => unknown) {
-  return html`<button class="row" type="button" @click=${click}>${icon(symbol)}<span>${text}</span></button>`
 }
 
 /** Does something for the user, and tells them if it fails. */

@@ -1,22 +1,23 @@
 import { html } from 'lit-html'
 import { resetMessageTimes } from '../conversation/messages/message-time'
+import { switchField } from '../shell/frame/fields'
 import { readText, writePreference } from '../shell/host'
 import { showArchived } from '../shell/sync/sessions'
-import { heading, type Section, toggle } from './section'
+import { heading, type Section } from './section'
 
 export const sessionPreferences: Section = () => () =>
   html`${heading('messages-square', '会话', { repeats: true })}
     <div class="sheet settings">
-      ${toggle({
+      ${switchField({
         id: 'show-archived',
-        text: '显示已归档会话',
-        on: readText('showArchived') === 'true',
+        label: '显示已归档会话',
+        value: readText('showArchived') === 'true',
         change: showArchived,
       })}
-      ${toggle({
+      ${switchField({
         id: 'show-message-time',
-        text: '默认显示消息时间',
-        on: readText('showMessageTime') === 'true',
+        label: '默认显示消息时间',
+        value: readText('showMessageTime') === 'true',
         change: showMessageTimes,
       })}
     </div>`

@@ -3,6 +3,7 @@ import { html, noChange, nothing, render } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { $ } from '../shell/frame/elements'
 import { type IconName, icon } from '../shell/frame/icons'
+import { actionRow } from '../shell/frame/parts'
 import { hooks } from '../shell/hooks'
 import { desktopClient } from '../shell/host'
 import { store } from '../shell/store'
@@ -11,7 +12,7 @@ import { appearance } from './appearance'
 import { historyCache } from './history-cache'
 import { notifications } from './notifications/notifications'
 import { permissions } from './permissions'
-import { actionRow, heading, type Section } from './section'
+import { heading, type Section } from './section'
 import { sessionPreferences } from './session-preferences'
 
 interface Category {
@@ -25,7 +26,7 @@ interface Category {
 
 const updateEntry: Section = () => () =>
   html`${heading('download', '应用更新', { repeats: true })}
-    <div class="sheet">${actionRow('download', '检查与管理更新', () => hooks.showAppUpdate?.())}</div>
+    <div class="sheet">${actionRow({ icon: 'download', text: '检查与管理更新', click: () => hooks.showAppUpdate?.() })}</div>
     <p class="note">支持后台下载，优先使用增量包；下载完成后由系统确认安装。</p>`
 
 const settingsCategories: Category[] = [

@@ -8,7 +8,7 @@ export interface ReaderPreferences {
   size: number
 }
 
-export const fontSizes = { least: 10, most: 28 }
+export const fontSizes = { min: 10, max: 28 }
 
 const key = 'reader-preferences'
 const defaults: ReaderPreferences = { numbers: true, highlight: true, wrap: false, size: 13 }
@@ -17,7 +17,7 @@ let preferences: ReaderPreferences | undefined
 export function readerPreferences(): ReaderPreferences {
   if (!preferences) {
     const stored = readPreference(key, defaults)
-    const size = Math.max(fontSizes.least, Math.min(fontSizes.most, Number(stored.size) || defaults.size))
+    const size = Math.max(fontSizes.min, Math.min(fontSizes.max, Number(stored.size) || defaults.size))
     preferences = typeof stored === 'object' ? { ...stored, size } : defaults
   }
   return preferences

@@ -1,8 +1,10 @@
 import { html } from 'lit-html'
 import { closeModal, openPage } from '../../shell/frame/dialog'
+import { sliderField, switchField } from '../../shell/frame/fields'
 import { commandButton } from '../../shell/frame/parts'
 import { hideKeyboard } from '../../shell/host'
 import { store } from '../../shell/store'
+import { dotted } from '../../shell/text'
 import type { DocumentPayload } from '../../shell/types'
 import { joinPath } from '../browser/file-links'
 import { fileSize } from '../file-size'
@@ -18,7 +20,7 @@ export function showFileProperties(file: DocumentPayload): void {
     类型: mime || '文本文件',
     编码: encoding,
     修改时间: modified && new Date(modified * 1_000).toLocaleString('zh-CN'),
-    权限: [permissions, mode].filter(Boolean).join(' · '),
+    权限: dotted(permissions, mode),
     所有者: uid !== undefined && `UID ${uid} · GID ${gid ?? '未知'}`,
   }
   openPage('reader-properties', '文件属性').draw(html`<dl class="file-properties">
@@ -29,24 +31,25 @@ export function showFileProperties(file: DocumentPayload): void {
 /** Each change counts at once. */
 export function showReaderSettings(change: (changes: Partial<ReaderPreferences>) => void): void {
   const page = openPage('reader-settings', '阅读设置')
-  const field = (event: Event) => event.target as HTMLInputElement
+
+  function set(changes: Partial<ReaderPreferences>): void {
+    change(changes)
+    draw()
+  }
 
   function draw(): void {
     const preferences = readerPreferences()
     const switchView = (name: 'numbers' | 'highlight' | 'wrap', label: string) =>
-      html`<label class="switch">${label}<input type="checkbox" .checked=${Boolean(preferences[name])}
-        @change=${(event: Event) => change({ [name]: field(event).checked })}></label>`
-    const resize = (event: Event) => {
-      change({ size: field(event).valueAsNumber })
-      draw()
-    }
+      switchField({ label, value: Boolean(preferences[name]), change: on => set({ [name]: on }) })
     page.draw(html`<div class="reader-settings">
       ${switchView('numbers', '行号')}${switchView('highlight', '代码高亮')}${switchView('wrap', '自动换行')}
-      <label class="reader-size">字号
-        <input type="range" aria-label="字号" min=${fontSizes.least} max=${fontSizes.most}
-          .value=${String(preferences.size)} @input=${resize}>
-        <output class="mono">${preferences.size}</output>
-      </label>
+      ${sliderField({
+        label: '字号',
+        range: fontSizes,
+        value: preferences.size,
+        unit: 'px',
+        change: size => set({ size }),
+      })}
     </div>`)
   }
   draw()

@@ -3,16 +3,17 @@ import { listOf } from '../../shell/border'
 import type { NotificationChannel, NotificationOption, NotificationSettings } from '../../shell/bridge'
 import { whileBusy } from '../../shell/frame/busy'
 import { openPage } from '../../shell/frame/dialog'
+import { switchField } from '../../shell/frame/fields'
 import { icon } from '../../shell/frame/icons'
 import { toast } from '../../shell/frame/notices'
 import { choice } from '../../shell/frame/option-picker'
-import { iconButton } from '../../shell/frame/parts'
+import { actionRow, iconButton } from '../../shell/frame/parts'
 import { bridgeRecord, desktopClient, readText, writePreference } from '../../shell/host'
 import { store } from '../../shell/store'
 import { renderNavigationBadges } from '../../shell/sync/read-marks'
 import { nativeCall } from '../../shell/transport'
 import { officePush } from '../office-push/office-push'
-import { actionRow, answerOf, attempt, heading, type Section, toggle, type Visit } from '../section'
+import { answerOf, attempt, heading, type Section, type Visit } from '../section'
 import { quietHours } from './quiet-hours'
 import { systemWarnings } from './system-warnings'
 import { showTaskWidget } from './task-widget'
@@ -51,10 +52,10 @@ export const notifications: Section = visit => {
     const isOn = (key: NotificationOption) => Boolean(settings[key] ?? key !== 'stage')
     const toggles = options.map(([key, text]) => {
       const needsComplete = key === 'completeBanner' || key === 'completeSound'
-      return toggle({
+      return switchField({
         id: `notification-${key}`,
-        text,
-        on: isOn(key),
+        label: text,
+        value: isOn(key),
         disabled: !globalThis.Native?.notificationOption || (needsComplete && !isOn('complete')),
         change: on => attempt(() => globalThis.Native?.notificationOption?.(key, on)).then(visit.draw),
       })
@@ -101,15 +102,15 @@ function monitoringToggle({ draw }: Visit) {
   return () => {
     const held = answerOf(() => globalThis.Native?.monitoring?.())
     const on = globalThis.Native?.monitor ? Boolean(held) : wanted
-    return toggle({ id: 'monitoring', text: '持续监控与通知', on, change })
+    return switchField({ id: 'monitoring', label: '持续监控与通知', value: on, change })
   }
 }
 
 function badgesToggle() {
-  return toggle({
+  return switchField({
     id: 'navigation-badges',
-    text: '底栏通知角标',
-    on: readText('navigation-badges') !== 'false',
+    label: '底栏通知角标',
+    value: readText('navigation-badges') !== 'false',
     change(on) {
       writePreference('navigation-badges', String(on))
       renderNavigationBadges()
@@ -146,19 +147,21 @@ function toneRow({ draw }: Visit) {
 function actionRows() {
   return [
     desktopClient
-      ? actionRow('settings', 'Windows 通知设置', () => openChannel('complete'))
+      ? actionRow({ icon: 'settings', text: 'Windows 通知设置', click: () => openChannel('complete') })
       : [
-          actionRow('panels-top-left', '桌面任务卡片', showTaskWidget),
-          actionRow('list-checks', '通知类别', showChannels),
+          actionRow({ icon: 'panels-top-left', text: '桌面任务卡片', click: showTaskWidget }),
+          actionRow({ icon: 'list-checks', text: '通知类别', click: showChannels }),
         ],
     globalThis.Native?.testCompletionNotification
-      ? actionRow('send', '测试完成通知', sendTestNotice)
+      ? actionRow({ icon: 'send', text: '测试完成通知', click: sendTestNotice })
       : nothing,
   ]
 }
 
 function showChannels(): void {
-  const rows = channels.map(([id, text]) => actionRow('external-link', text, () => openChannel(id)))
+  const rows = channels.map(([id, text]) =>
+    actionRow({ icon: 'external-link', text, click: () => openChannel(id) }),
+  )
   openPage('notification-channels', '通知类别').draw(html`<div class="sheet">${rows}</div>`)
 }
 

@@ -1,9 +1,10 @@
 import { html, noChange } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { NotificationSettings } from '../../shell/bridge'
+import { switchField } from '../../shell/frame/fields'
 import { desktopClient } from '../../shell/host'
 import { nativeCall } from '../../shell/transport'
-import { attempt, toggle, type Visit } from '../section'
+import { attempt, type Visit } from '../section'
 
 interface Period {
   enabled: boolean
@@ -57,7 +58,7 @@ export function quietHours({ draw }: Visit) {
     const change = (enabled: boolean) => save({ ...period, enabled })
     return html`
       <div class="sheet settings">
-        ${toggle({ id: 'quiet-enabled', text: '夜间勿扰', on: period.enabled, disabled, change })}
+        ${switchField({ id: 'quiet-enabled', label: '夜间勿扰', value: period.enabled, disabled, change })}
         <div class="setting field-pair" ?hidden=${!period.enabled}>
           ${timeField('start', '开始时间', period, disabled)}
           ${timeField('end', '结束时间', period, disabled)}

@@ -3,9 +3,10 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { disclosure } from '../../shell/frame/disclosure'
 import { icon } from '../../shell/frame/icons'
 import { pageLoad } from '../../shell/frame/loads'
-import { commandButton } from '../../shell/frame/parts'
+import { actionRow, commandButton } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
-import { actionRow, heading, type Visit } from '../section'
+import { labelOf } from '../../shell/text'
+import { heading, type Visit } from '../section'
 import { robotEditor } from './robot-editor'
 import { type OfficePush, type OfficePushDestination, platforms, readOfficePush } from './robots'
 
@@ -47,7 +48,7 @@ export function officePush({ signal, draw }: Visit) {
   }
 
   function robotRow(robot: OfficePushDestination) {
-    const platform = platforms[robot.platform] ?? robot.platform
+    const platform = labelOf(platforms, robot.platform)
     const state = robot.enabled ? '已启用' : '已停用'
     // An editor that began with an outdated record would save it over the new one.
     const outdated = push.loading || Boolean(push.error)
@@ -65,7 +66,7 @@ export function officePush({ signal, draw }: Visit) {
       <p class="note">当前服务器 · 按项目订阅。仅推送会话名称与状态，关闭 App 后仍生效。独立于本机勿扰设置。</p>
       <div class="sheet">
         ${loaded.destinations.map(robotRow)}
-        ${actionRow('plus', '添加机器人', () => edit())}
+        ${actionRow({ icon: 'plus', text: '添加机器人', click: () => edit() })}
       </div>
       ${editor ? keyed(editor, editor(loaded.projects)) : nothing}
       ${disclosure({
@@ -93,7 +94,7 @@ function deliveriesView({ history, destinations }: OfficePush) {
     const name = destinations.find(robot => robot.id === destination)?.name ?? '已移除'
     const time = created ? new Date(created * 1_000).toLocaleString('zh-CN', { hourCycle: 'h23' }) : ''
     return html`<li>
-      ${name} · <span class=${state === 'failed' ? 'bad' : nothing}>${deliveryStates[state] ?? state}</span>
+      ${name} · <span class=${state === 'failed' ? 'bad' : nothing}>${labelOf(deliveryStates, state)}</span>
       · <time class="mono">${time}</time>${error ? ` · ${error}` : nothing}
     </li>`
   })

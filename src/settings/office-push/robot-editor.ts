@@ -1,8 +1,8 @@
 import { html, nothing } from 'lit-html'
 import { ref } from 'lit-html/directives/ref.js'
 import { errorText } from '../../shell/errors'
+import { choiceField, optionsOf } from '../../shell/frame/fields'
 import { toast } from '../../shell/frame/notices'
-import { choice } from '../../shell/frame/option-picker'
 import { commandButton } from '../../shell/frame/parts'
 import { messageId } from '../../shell/text'
 import type { ProjectRecord } from '../../shell/types'
@@ -26,7 +26,6 @@ interface Editing {
 }
 
 const kept = '已保存，留空保留'
-const platformOptions = Object.entries(platforms).map(([value, text]) => ({ value, text }))
 
 /** The form for one robot. What is typed lives in its fields alone, the webhook and the secret above all. */
 export function robotEditor({ profile, robot, draw, isOpen, close }: Editing) {
@@ -102,20 +101,20 @@ export function robotEditor({ profile, robot, draw, isOpen, close }: Editing) {
         <input name="name" required maxlength="80" autocomplete="off" value=${robot?.name ?? ''}>
       </label>
       <div class="field-pair">
-        <div class="field">平台${choice({
+        ${choiceField({
           label: '平台',
           value: chosen.platform,
-          options: platformOptions,
+          options: optionsOf(platforms),
           disabled: Boolean(robot),
           change: choose('platform'),
-        })}</div>
-        <div class="field">项目${choice({
+        })}
+        ${choiceField({
           label: '项目',
           prompt: '选择项目',
           value: chosen.project,
           options: projects.map(({ id, name }) => ({ value: id, text: name })),
           change: choose('project'),
-        })}</div>
+        })}
       </div>
       <label class="field">Webhook
         <input name="webhook" type="password" autocomplete="new-password" maxlength="2048" ?required=${!robot}

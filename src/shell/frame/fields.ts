@@ -52,6 +52,23 @@ export function switchField(field: Field<boolean> & { words?: unknown }) {
   </label>`
 }
 
+interface SliderField extends Field<number> {
+  range: { min: number; max: number }
+  unit: string
+  /** `change` follows the finger; this comes when it is lifted. */
+  release?(value: number): void
+}
+
+export function sliderField({ id, label, value, range: { min, max }, unit, change, release }: SliderField) {
+  return html`<label class="slider">${label}
+    <span class="mono" aria-hidden="true">${value}${unit}</span>
+    <input id=${id ?? nothing} type="range" min=${min} max=${max} .value=${live(String(value))}
+      style="--at:${(100 * (value - min)) / (max - min)}%"
+      @input=${(event: Event) => change(Number(typed(event)))}
+      @change=${(event: Event) => release?.(Number(typed(event)))}>
+  </label>`
+}
+
 export function choiceField(options: Parameters<typeof choice>[0], below: unknown = nothing) {
   return html`<div class="field"><span>${options.label}</span>${choice(options)}${below}</div>`
 }

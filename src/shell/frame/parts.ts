@@ -53,6 +53,19 @@ function buttonIcon({ icon: name, spinning }: Partial<IconButton>) {
   return name ? icon(name) : nothing
 }
 
+interface ActionRow extends Pick<CommandButton, 'text' | 'disabled'> {
+  icon: IconName
+  note?: string
+  click(event: Event): void
+}
+
+/** One of the few things that a page offers, as a row of a `.sheet`. */
+export function actionRow({ icon: symbol, text, note, disabled, click }: ActionRow) {
+  return html`<button class="row" type="button" ?disabled=${disabled} @click=${click}>
+    ${icon(symbol)}<span class="words"><b>${text}</b>${note ? html`<small>${note}</small>` : nothing}</span>
+  </button>`
+}
+
 /** What has gone wrong in one part of a page, which keeps the text in its own state. */
 export function errorLine(message: string, id?: string) {
   return html`<p id=${id ?? nothing} class="form-error" role="status" ?hidden=${!message}>${message}</p>`

@@ -40,6 +40,12 @@ test('a session of another server opens there, "+" leads back, and half a messag
   assert.equal(app.find<HTMLTextAreaElement>('#input').value, '写了一半')
 })
 
+test("another server's notification opens its session there", async () => {
+  const { app } = await openServers({ servers: [spare] })
+  await app.restartsAfter(() => void Reflect.get(app.window, 'openSession')('s9', 'b'))
+  await app.sees('别处的会话', '#title')
+})
+
 test('what was asked for on another server is done there when its lists have come, and nowhere else', async () => {
   const { app, native } = await openServers({ servers: [spare] })
   await app.tap('#nav-home')

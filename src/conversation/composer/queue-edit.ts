@@ -2,6 +2,7 @@ import { errorText } from '../../shell/errors'
 import { toast } from '../../shell/frame/notices'
 import { hooks } from '../../shell/hooks'
 import { store } from '../../shell/store'
+import { unlessDead } from '../../shell/sync/dead-request'
 import { messageContent, outbox, persistOutbox } from '../../shell/sync/outbox'
 import { queueOf } from '../../shell/sync/replies'
 import { api } from '../../shell/transport'
@@ -32,7 +33,7 @@ export async function saveQueueEdit(
   store.sending.add(sid)
   hooks.renderHeader?.()
   try {
-    const { queue } = await api<{ queue: QueueEntry[] }>(queuePath(sid, id), edit, 'PUT')
+    const { queue } = await unlessDead(api<{ queue: QueueEntry[] }>(queuePath(sid, id), edit, 'PUT'))
     const entry = outbox(sid).get(id)
     if (entry) {
       outbox(sid).set(id, { ...entry, body, content, goal: body.goal })

@@ -17,7 +17,7 @@ test('a refused message holds back the next ones until the user takes it back', 
   await app.tap('取消此消息')
   host.loseReply(`POST /sessions/s1/queue/${app.find('.delivery-details').dataset.id}/cancel-unsubmitted`)
   await app.tap('确认取消')
-  await app.waitFor(() => app.text('#outbox-cancel-error'))
+  await app.waitFor(() => app.text('#form-error'))
   assert.deepEqual(host.queuedTexts('s1'), [])
   await app.tap('确认取消')
   await app.waitFor(() => host.queuedTexts('s1').length, 'the next message')

@@ -1,12 +1,13 @@
 import { html, nothing } from 'lit-html'
-import { errorText, isAbort } from '../../shell/errors'
-import { whileBusy } from '../../shell/frame/busy'
 import { closeModal, openPage } from '../../shell/frame/dialog'
+import { disclosure } from '../../shell/frame/disclosure'
 import { toast } from '../../shell/frame/notices'
+import { commandButton } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
 import { activeServerProfile } from '../../shell/host'
 import { route } from '../../shell/route'
-import { isWatching, store } from '../../shell/store'
+import { store } from '../../shell/store'
+import { unlessDead } from '../../shell/sync/dead-request'
 import { drawDelivery, outbox, persistOutbox } from '../../shell/sync/outbox'
 import { reconcileTimelineOutbox } from '../../shell/sync/receipts'
 import { queueOf } from '../../shell/sync/replies'
@@ -48,42 +49,50 @@ function showRefusal(sid: string, { messageId: id, rejection }: OutboxEntry): vo
   }
 
   async function cancel(): Promise<void> {
-    page.setBlocked(true)
+    draw('cancelling')
     try {
       await cancelRejectedOutbox(sid, id)
-    } catch (error) {
-      draw(true, errorText(error))
-      return
     } finally {
-      page.setBlocked(false)
+      draw('asking')
     }
-    if (!page.signal.aborted) closeModal()
     toast('消息已取消')
-    await flushOutbox(sid) // those that it held back
+    void flushOutbox(sid) // those that it held back
   }
 
-  function draw(confirms = false, failure = ''): void {
-    page.draw(html`<p>服务器未确认接收这条消息，已暂停自动重试。请处理下方原因后重试；后续本地消息会保留原顺序等待。</p>
+  const actionsView = () => html`<div id="outbox-recovery-actions" class="dialog-actions">
+    ${
+      globalThis.VantleShare
+        ? nothing
+        : commandButton({
+            id: 'outbox-cancel',
+            text: '取消此消息',
+            danger: true,
+            click: () => draw('asking'),
+          })
+    }
+    ${commandButton({ id: 'outbox-retry', text: '重试提交', primary: true, click: retry })}
+  </div>`
+
+  const questionView = (cancelling: boolean) => html`<div id="outbox-cancel-confirm">
+    <p>确认取消这条未提交消息？确认后继续提交后续消息。</p>
+    <div class="dialog-actions">
+      ${commandButton({ id: 'outbox-cancel-keep', text: '保留消息', disabled: cancelling, click: () => draw() })}
+      ${commandButton({
+        id: 'outbox-cancel-submit',
+        text: cancelling ? '核对取消结果…' : '确认取消',
+        danger: true,
+        primary: true,
+        click: event => page.change(event, cancel, closeModal),
+      })}
+    </div>
+  </div>`
+
+  function draw(step?: 'asking' | 'cancelling'): void {
+    page.clearError()
+    page.draw(html`
+      <p>服务器未确认接收这条消息，已暂停自动重试。请处理下方原因后重试；后续本地消息会保留原顺序等待。</p>
       <p class="delivery-reason bad">${rejection || '服务器拒绝接收'}</p>
-      <div id="outbox-recovery-actions" class="dialog-actions" ?hidden=${confirms}>
-        ${
-          globalThis.VantleShare
-            ? nothing
-            : html`<button id="outbox-cancel" class="command danger" type="button" ?disabled=${confirms}
-                @click=${() => draw(true)}>取消此消息</button>`
-        }
-        <button id="outbox-retry" class="command primary" type="button" ?disabled=${confirms}
-          @click=${retry}>重试提交</button>
-      </div>
-      <div id="outbox-cancel-confirm" ?hidden=${!confirms}>
-        <p>确认取消这条未提交消息？确认后继续提交后续消息。</p>
-        <p id="outbox-cancel-error" class="form-error" role="alert" ?hidden=${!failure}>${failure}</p>
-        <div class="dialog-actions">
-          <button id="outbox-cancel-keep" class="command" type="button" @click=${() => draw()}>保留消息</button>
-          <button id="outbox-cancel-submit" class="command danger primary" type="button"
-            @click=${(event: Event) => whileBusy(event.currentTarget, cancel)}>确认取消</button>
-        </div>
-      </div>`)
+      ${step ? questionView(step === 'cancelling') : actionsView()}`)
   }
   draw()
 }
@@ -98,8 +107,9 @@ export async function cancelRejectedOutbox(sid: string, id: string): Promise<voi
   const lock = Symbol(sid)
   store.outboxSubmitters.set(sid, lock)
   try {
-    const receipt = await api<QueueReceipt>(`${queuePath(sid, id)}/cancel-unsubmitted`, { confirmed: true })
-    if (receipt?.id !== id || receipt.status !== 'cancelled' || receipt.durable !== true) {
+    const path = `${queuePath(sid, id)}/cancel-unsubmitted`
+    const receipt = await unlessDead(api<QueueReceipt>(path, { confirmed: true }))
+    if (receipt.id !== id || receipt.status !== 'cancelled' || receipt.durable !== true) {
       throw new Error('取消结果未确认，原消息仍保留，可重试取消')
     }
     if (!refusedEntry(sid, id)) throw new Error('消息状态已变化，请核对接收结果')
@@ -113,42 +123,27 @@ export async function cancelRejectedOutbox(sid: string, id: string): Promise<voi
 
 function showDeliveryCheck(sid: string, id: string): void {
   const page = openPage('delivery-check', '消息可能还没发出去', { session: sid })
-  const isOpen = () => store.current?.id === sid
-  const paused = isOpen() && store.current?.manually_stopped === true
+  const paused = store.current?.manually_stopped === true
   const problem = queueRow(id)?.error || outbox(sid).get(id)?.deliveryError
-  const guest = isWatching()
-
-  async function check(): Promise<void> {
-    if (!isOpen()) return
-    try {
-      const result = await page.reply(checkDelivery(sid, id))
-      if (isOpen()) draw(result)
-    } catch (error) {
-      if (!isAbort(error) && isOpen()) draw('暂时无法检查这条消息，消息已保留。请稍后重试。')
-    }
-  }
+  const advice = paused
+    ? '消息已保留，自动恢复已暂停。恢复会话连接后继续查看，请勿重复发送。'
+    : '消息已保留。重试会先查看 Agent 是否收到，不会另发一条相同消息。'
+  const outcome = () => checkDelivery(sid, id).catch(() => '暂时无法检查这条消息，消息已保留。请稍后重试。')
+  const check = (event: Event) => page.change(event, outcome, draw)
+  const showMenu = () => hooks.sessionMenu?.(sid)
+  const content = () => html`<pre>${problem}</pre>`
 
   function draw(result = ''): void {
-    page.draw(html`<p>${
-      paused
-        ? '消息已保留，自动恢复已暂停。恢复会话连接后继续查看，请勿重复发送。'
-        : '消息已保留。重试会先查看 Agent 是否收到，不会另发一条相同消息。'
-    }</p>
-      ${
-        problem
-          ? html`<details id="queue-error-details" open><summary>查看详情</summary><pre>${problem}</pre></details>`
-          : nothing
-      }
+    page.draw(html`<p>${advice}</p>
+      ${problem ? disclosure({ id: 'queue-error-details', summary: '查看详情', content, open: true }) : nothing}
       <p id="queue-recheck-result" role="status" ?hidden=${!result}>${result}</p>
       <div class="dialog-actions">
         ${
-          paused && !guest
-            ? html`<button id="queue-session-actions" class="command" type="button"
-                @click=${() => isOpen() && hooks.sessionMenu?.(sid)}>会话操作</button>`
+          paused && !globalThis.VantleShare
+            ? commandButton({ id: 'queue-session-actions', text: '会话操作', click: showMenu })
             : nothing
         }
-        <button id="queue-recheck" class="command primary" type="button"
-          @click=${(event: Event) => whileBusy(event.currentTarget, check)}>重新检查</button>
+        ${commandButton({ id: 'queue-recheck', text: '重新检查', primary: true, click: check })}
       </div>`)
   }
   draw()

@@ -1,8 +1,8 @@
 import { html } from 'lit-html'
-import { errorText, isAbort } from '../../shell/errors'
-import { whileBusy } from '../../shell/frame/busy'
+import { errorText } from '../../shell/errors'
 import { closeModal, openPage } from '../../shell/frame/dialog'
 import { toast } from '../../shell/frame/notices'
+import { commandButton } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
 import { store } from '../../shell/store'
 import { queueReceipts } from '../../shell/sync/receipts'
@@ -38,21 +38,10 @@ export function showQueueEditConflict(sid: string): void {
   const reason = queueEditConflict(sid)
   if (!id || !reason) return
   const page = openPage('queue-edit-conflict', '排队消息状态已变化', { session: sid })
-  const isCurrent = () =>
-    !page.signal.aborted && store.current?.id === sid && store.queueEdits.get(sid) === id
-
-  async function inspect(): Promise<void> {
-    try {
-      const { receipts } = await page.reply(queueReceipts(sid, [id!]))
-      const status = receipts?.find(receipt => receipt.id === id)?.status ?? ''
-      draw(Object.hasOwn(outcomes, status) ? outcomes[status] : '未返回匹配的消息回执。')
-    } catch (error) {
-      if (!isAbort(error)) draw(errorText(error))
-    }
-  }
+  const outcome = () => receiptText(sid, id).catch(errorText)
+  const inspect = (event: Event) => page.change(event, outcome, draw)
 
   function detach(): void {
-    if (!isCurrent()) return
     endQueueEdit(sid)
     closeModal()
     hooks.renderQueue?.()
@@ -61,17 +50,21 @@ export function showQueueEditConflict(sid: string): void {
   }
 
   function draw(result = ''): void {
-    if (!isCurrent()) return
     page.draw(html`<p>${reason}</p>
       <p>当前文字和附件仍保留。退出编辑后再次发送会创建新消息，请先核对原消息。</p>
       <p id="queue-edit-receipt" role="status" ?hidden=${!result}>${result}</p>
       <div class="dialog-actions">
-        <button id="queue-edit-inspect" class="command" type="button"
-          @click=${(event: Event) => whileBusy(event.currentTarget, inspect)}>核对接收结果</button>
-        <button id="queue-edit-detach" class="command primary" type="button" @click=${detach}>保留草稿并退出编辑</button>
+        ${commandButton({ id: 'queue-edit-inspect', text: '核对接收结果', click: inspect })}
+        ${commandButton({ id: 'queue-edit-detach', text: '保留草稿并退出编辑', primary: true, click: detach })}
       </div>`)
   }
   draw()
+}
+
+async function receiptText(sid: string, id: string): Promise<string> {
+  const { receipts } = await queueReceipts(sid, [id])
+  const status = receipts?.find(receipt => receipt.id === id)?.status ?? ''
+  return Object.hasOwn(outcomes, status) ? outcomes[status]! : '未返回匹配的消息回执。'
 }
 
 /** The composer's text no longer belongs to a queued message. */

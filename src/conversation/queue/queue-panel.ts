@@ -167,7 +167,8 @@ function waitingReason(rows: QueueRow[], sid: string) {
     row?.waiting ?? (heldBack && { code: 'refused', message: '前面有消息提交被拒绝，处理后继续提交' })
   if (!reason) return nothing
   const { code, message = '' } = reason
-  const way = Object.hasOwn(waysOut, code) && waysOut[code]
+  const known = Object.hasOwn(waysOut, code) && waysOut[code]
+  const way = known === actions && globalThis.VantleShare ? false : known // a guest has no session menu
   const go = () => way && store.current?.id === sid && way.open(sid)
   return html`<div class="queue-waiting-reason" role="status"><span>${message.slice(0, 240)}</span>${
     way

@@ -7,6 +7,7 @@ import { hooks, provide } from '../../shell/hooks'
 import { profileKey } from '../../shell/host'
 import { route } from '../../shell/route'
 import { isWatching, store } from '../../shell/store'
+import { unlessDead } from '../../shell/sync/dead-request'
 import { localMessage, outbox, persistOutbox } from '../../shell/sync/outbox'
 import { messageId } from '../../shell/text'
 import { api } from '../../shell/transport'
@@ -132,7 +133,7 @@ function sendResponse(
   response: RequestResponse,
 ): Promise<ResponseReceipt> {
   const path = route`/sessions/${sid}/respond`
-  return api<ResponseReceipt>(path, { requestId, ...response, message_id: id })
+  return unlessDead(api<ResponseReceipt>(path, { requestId, ...response, message_id: id }))
 }
 
 /** Puts the answer into the conversation at once, in place of an earlier attempt. */

@@ -16,7 +16,7 @@ const shown = 20
 export function recentSessionsView() {
   const sessions = store.sessions
     .filter(({ status }) => status !== 'archived' && status !== 'deleting')
-    .sort((one, other) => updated(other) - updated(one))
+    .sort((one, other) => (other.updated ?? 0) - (one.updated ?? 0))
     .slice(0, shown)
   return html`<section class="chat-recent section">
     <header><h2>最近会话</h2>${iconButton({
@@ -41,11 +41,6 @@ function row(session: SessionState) {
     <span class="words"><b class="cut">${session.title}</b><small class="cut">${project || agentName(session)}</small></span>
     ${icon('chevron-right')}
   </button>`
-}
-
-/** Hosts write seconds, older ones a date. */
-function updated({ updated: time }: SessionState): number {
-  return typeof time === 'number' ? time : Date.parse(String(time)) / 1_000 || 0
 }
 
 /** Opens a session for a button: what goes wrong is shown. */

@@ -5,6 +5,7 @@ import type {
   HistoryPage,
   PendingRequest,
   QueueEntry,
+  SessionState,
   TimelineEvent,
   TimelineItem,
 } from '../types'
@@ -20,6 +21,7 @@ export function usableBatch(batch: EventBatch): EventBatch {
   const events = listOf(batch.events).filter(isEvent)
   return {
     ...batch,
+    session: usableSession(batch.session),
     events,
     historyRequired: batch.historyRequired || events.length < listOf(batch.events).length,
     requests: requestsOf(batch.requests),
@@ -31,6 +33,7 @@ export function usablePage(page: HistoryPage): HistoryPage {
   if (!isNamed(page.session) || !Number.isFinite(page.cursor)) throw incomplete()
   return {
     ...page,
+    session: usableSession(page.session),
     items: listOf(page.items).filter(isNamed),
     stateEvents: listOf(page.stateEvents),
     withdrawnItemIds: listOf(page.withdrawnItemIds),
@@ -38,6 +41,13 @@ export function usablePage(page: HistoryPage): HistoryPage {
     queue: queueOf(page.queue),
     before: Number(page.before) || 0,
   }
+}
+
+/** Hosts write its time in seconds, older ones as a date. */
+export function usableSession(session: SessionState): SessionState {
+  const { title = '', updated } = session
+  const seconds = typeof updated === 'string' ? Date.parse(updated) / 1_000 || 0 : updated
+  return { ...session, title, updated: seconds }
 }
 
 /** An entry of any conversation. Fields that it doesn't have stay away: it may be laid over an older one. */

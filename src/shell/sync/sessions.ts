@@ -17,7 +17,7 @@ import { markTimelineOutbox, outbox, reconcileOutbox } from './outbox'
 import { restoreOutbox } from './outbox-storage'
 import { holdPoll } from './poll-round'
 import { acknowledgeOpenedCompletion } from './read-marks'
-import { isNamed } from './replies'
+import { isNamed, usableSession } from './replies'
 import { historyVersion, knownHistoryVersion, rememberHistoryVersion } from './revision'
 
 const missing = '此会话不存在或已不可用，请刷新会话列表'
@@ -55,7 +55,7 @@ async function readLists() {
   return {
     number,
     projects: projects.filter(isNamed).map(row => ({ ...row, name: row.name ?? '', path: row.path ?? '' })),
-    sessions: sessions.filter(isNamed).map(row => ({ ...row, title: row.title ?? '' })),
+    sessions: sessions.filter(isNamed).map(usableSession),
   }
 }
 

@@ -8,7 +8,6 @@ import './requests/requests.css'
 import './touch/touch.css'
 import './session-events.css'
 import { initAttachMenu } from './attachments/attach-menu'
-import { initBackgroundUploads } from './attachments/background-uploads'
 import { initUploads } from './attachments/uploads'
 import { initChatNavigation } from './chat-navigation'
 import { initComposer } from './composer/composer'
@@ -42,7 +41,6 @@ export function initConversation(): void {
   initSessionEvents()
   initAttachMenu()
   initUploads()
-  initBackgroundUploads()
   initChatNavigation()
   initPullRefresh()
   // Each sees a touch before the next, and may keep it for itself.

@@ -96,7 +96,7 @@ export function updateSessionEvents(redraw = true): void {
 }
 
 export function showSessionEvents(): void {
-  page = openPage('session-events', '会话事件')
+  page = openPage('session-events', '会话事件', { session: store.current?.id })
   updateSessionEvents()
 }
 
@@ -114,7 +114,7 @@ function eventsView(rows: SessionEventRow[]) {
   return html`<div id="session-event-list">${repeat(rows, row => row.id, eventView)}</div>`
 }
 
-function eventView({ id, status, title, detail, time, paths }: SessionEventRow) {
+function eventView({ id, status, title, detail, time, paths = [] }: SessionEventRow) {
   return html`<section id="session-event-${id}" class="row">${statusIcon(status)}<div class="words"><b>${title}</b><small>${detail}</small>${paths.map(savedPath)}</div>${timeOfDay(time)}</section>`
 }
 

@@ -1,4 +1,5 @@
 import { $, update } from '../shell/frame/elements'
+import { reducesMotion } from '../shell/host'
 import { store } from '../shell/store'
 import { holdElement } from '../shell/sync/reading-place'
 
@@ -76,6 +77,5 @@ export function updateScrollDown(): void {
 export function scrollDown(): void {
   const feed = shownFeed()
   if (feed === $('messages')) followEnd()
-  const calm = document.documentElement.dataset.reduceMotion === 'true'
-  feed?.scrollTo({ top: feed.scrollHeight, behavior: calm ? 'instant' : 'smooth' })
+  feed?.scrollTo({ top: feed.scrollHeight, behavior: reducesMotion() ? 'instant' : 'smooth' })
 }

@@ -7,7 +7,7 @@ import { icon } from '../../shell/frame/icons'
 import { lateDoor } from '../../shell/frame/late'
 import { pageLoad } from '../../shell/frame/loads'
 import { toast } from '../../shell/frame/notices'
-import { emptyState } from '../../shell/frame/parts'
+import { commandButton, emptyState } from '../../shell/frame/parts'
 import { closeAttachMenu } from '../../shell/frame/views'
 import { hooks } from '../../shell/hooks'
 import { parsedAddress } from '../../shell/links'
@@ -98,7 +98,9 @@ function addLinkAttachment(): void {
     page.draw(html`<form novalidate @submit=${add}>
       <label class="field">链接<input id="link-url" type="url" placeholder="https://" autocomplete="off" aria-invalid=${wrong}></label>
       ${error ? html`<p class="form-error" role="alert">${icon('circle-alert')}${error}</p>` : nothing}
-      <div class="dialog-actions"><button id="save-link" class="command primary" type="submit">${icon('check')}添加链接</button></div>
+      <div class="dialog-actions">
+        ${commandButton({ id: 'save-link', text: '添加链接', icon: 'check', primary: true })}
+      </div>
     </form>`)
   }
   draw()

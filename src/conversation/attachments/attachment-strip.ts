@@ -1,16 +1,15 @@
 import { html, nothing, render } from 'lit-html'
-import { errorText, isAbort } from '../../shell/errors'
 import { openPage } from '../../shell/frame/dialog'
 import { $ } from '../../shell/frame/elements'
 import { icon } from '../../shell/frame/icons'
-import { toast } from '../../shell/frame/notices'
+import { type Load, pageLoad } from '../../shell/frame/loads'
 import { iconButton } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
 import { activeServerProfile } from '../../shell/host'
 import { store } from '../../shell/store'
 import type { AttachmentItem } from '../../shell/types'
 import { cachedImage, imageKey, imageLoads, loadImageData } from '../images/conversation-images'
-import { bindPreviewImageSave } from '../images/image-save'
+import { previewImage } from '../images/image-save'
 import { attachmentBatchKey, attachmentPreviews } from './upload-previews'
 
 /** Draws what the open session's draft holds besides its text. */
@@ -37,7 +36,7 @@ function drawStrip(): void {
 
 export const isImage = ({ kind }: AttachmentItem) => !kind || kind === 'image'
 const kindIcons = { file: 'file', skill: 'sparkles', link: 'link' } as const
-const kindNames = { file: '文件', skill: '技能', link: '链接' }
+const kindNames = { image: '图片', file: '文件', skill: '技能', link: '链接' }
 
 function chip(sid: string, item: AttachmentItem, index: number) {
   const { kind, name, displayName, localPreview } = item
@@ -90,27 +89,19 @@ export function updateAttachmentPreviewProgress(sid: string): void {
   else if (sid === store.current?.id) drawStrip()
 }
 
-/** Shows an attachment of a draft. */
-export async function previewAttachment(sid: string, item: AttachmentItem): Promise<void> {
-  const { kind, name, displayName, size, localPreview } = item
-  if (kind && kind !== 'image') {
-    openPage('attachment', kindNames[kind]).draw(
-      html`<p class="attachment-info">${displayName || name}</p>${
-        size ? html`<p class="note">${Math.max(1, Math.round(size / 1024))} KB</p>` : nothing
-      }`,
-    )
+/** Shows an attachment of a draft. An image begins as its thumbnail, until the host's copy is here. */
+export function previewAttachment(sid: string, item: AttachmentItem): void {
+  const { kind = 'image', name, displayName, size, localPreview } = item
+  const page = openPage('attachment', kindNames[kind], { session: sid })
+  if (kind !== 'image') {
+    page.draw(html`<p class="attachment-info">${displayName || name}</p>
+      ${size ? html`<p class="note">${Math.max(1, Math.round(size / 1024))} KB</p>` : nothing}`)
     return
   }
-  try {
-    const source = localPreview ?? (await loadImageData(sid, name))
-    const page = openPage('attachment', '图片')
-    const draw = (src: string) => page.draw(html`<img class="preview-image" src=${src} alt="所选图片">`)
-    draw(source)
-    if (!name) return
-    if (localPreview) draw(await page.reply(loadImageData(sid, name))) // the thumbnail is small
-    const image = $('modal-body').querySelector<HTMLImageElement>('.preview-image')
-    if (image) bindPreviewImageSave(image, displayName || name)
-  } catch (error) {
-    if (!isAbort(error)) toast(errorText(error))
-  }
+  const thumbnail = localPreview && html`<img class="preview-image" src=${localPreview} alt="所选图片">`
+  const whole = (source: string) => previewImage(source, '所选图片', displayName || name)
+  const draw = () => page.draw(image.view(whole, thumbnail))
+  const image: Load<string> = pageLoad(page.signal, () => loadImageData(sid, name), draw)
+  if (name) void image.reload()
+  else draw() // it is still on its way there
 }

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { listOf, withoutNulls } from '../../shell/border'
 import type { NativeUploadTask } from '../../shell/bridge'
 import { errorText } from '../../shell/errors'
 import { whileBusy } from '../../shell/frame/busy'
@@ -8,8 +9,8 @@ import type { IconName } from '../../shell/frame/icons'
 import { icon } from '../../shell/frame/icons'
 import { repeatLoad } from '../../shell/frame/loads'
 import { toast } from '../../shell/frame/notices'
-import { emptyState, iconButton } from '../../shell/frame/parts'
-import { hooks, publish } from '../../shell/hooks'
+import { commandButton, emptyState, iconButton } from '../../shell/frame/parts'
+import { hooks } from '../../shell/hooks'
 import { activeServerProfile } from '../../shell/host'
 import { store } from '../../shell/store'
 import { nativeCall } from '../../shell/transport'
@@ -18,9 +19,12 @@ import { addAttachment } from './draft-attachments'
 
 type TaskTab = 'server' | 'uploads' | 'downloads' | 'updates'
 
-export function initBackgroundUploads(): void {
-  publish({ showGlobalUploads })
-}
+const taskTabs: { name: TaskTab; symbol: IconName; label: string }[] = [
+  { name: 'server', symbol: 'server-cog', label: '服务器' },
+  { name: 'uploads', symbol: 'upload', label: '上传' },
+  { name: 'downloads', symbol: 'download', label: '下载' },
+  { name: 'updates', symbol: 'download-cloud', label: '更新' },
+]
 
 /** The head of each page on background work: the other pages, and what clears the list of this one. */
 export function backgroundTaskToolbar(
@@ -28,27 +32,24 @@ export function backgroundTaskToolbar(
   clearId: string,
   clear: (event: Event) => void,
 ): TemplateResult {
-  const tabs: { name: TaskTab; symbol: IconName; label: string; open?: () => void }[] = [
-    { name: 'server', symbol: 'server-cog', label: '服务器', open: hooks.showBackgroundTasks },
-    { name: 'uploads', symbol: 'upload', label: '上传', open: showGlobalUploads },
-    { name: 'downloads', symbol: 'download', label: '下载', open: hooks.showGlobalDownloads },
-    {
-      name: 'updates',
-      symbol: 'download-cloud',
-      label: '更新',
-      open: globalThis.Native?.appUpdateState && hooks.showAppUpdate,
-    },
-  ]
-  const shown = tabs.filter(tab => tab.open)
-  return html`<nav class="toolbar task-toolbar" aria-label="后台任务类型">${
-    shown.length > 1
-      ? html`<div class="segmented">${shown.map(
-          ({ name, symbol, label, open }) => html`<button id="tasks-${name}" type="button"
-            aria-pressed=${name === active} ?disabled=${name === active}
-            @click=${() => open?.()}>${icon(symbol)}${label}</button>`,
-        )}</div>`
-      : html`<span class="note">${shown[0]?.label}</span>`
-  }${iconButton({ id: clearId, icon: 'list-x', title: '清除已结束任务', click: clear })}</nav>`
+  const pages: Record<TaskTab, () => unknown> = {
+    server: () => hooks.showBackgroundTasks?.(),
+    uploads: showGlobalUploads,
+    downloads: () => hooks.showGlobalDownloads?.(),
+    updates: () => hooks.showAppUpdate?.(),
+  }
+  const shown = taskTabs.filter(({ name }) => name !== 'updates' || globalThis.Native?.appUpdateState)
+  return html`<nav class="toolbar task-toolbar" aria-label="后台任务类型">
+    <div class="segmented">${shown.map(
+      ({
+        name,
+        symbol,
+        label,
+      }) => html`<button id="tasks-${name}" type="button" aria-pressed=${name === active}
+        ?disabled=${name === active} @click=${() => pages[name]()}>${icon(symbol)}${label}</button>`,
+    )}</div>
+    ${iconButton({ id: clearId, icon: 'list-x', title: '清除已结束任务', click: clear })}
+  </nav>`
 }
 
 interface TaskList<Task> {
@@ -115,7 +116,9 @@ export function showGlobalUploads(): void {
 
 /** Newest first. What the page has handed over to the native part is listed once. */
 function uploadTasks(): NativeUploadTask[] {
-  const native: NativeUploadTask[] = JSON.parse(globalThis.Native?.globalUploads?.() ?? '[]')
+  const native = listOf<NativeUploadTask>(
+    withoutNulls(JSON.parse(globalThis.Native?.globalUploads?.() ?? '[]')),
+  )
   const known = new Set(native.map(task => task.id))
   const own = [...store.uploadTasks.values()].filter(
     ({ id, uploadId = '' }) => !known.has(id) && !known.has(uploadId),
@@ -128,36 +131,33 @@ const atWork = ['queued', 'preparing', 'uploading', 'running', 'cancelling']
 function taskView(task: NativeUploadTask, refresh: () => void) {
   const { id, status, server, title, time, detail, percent, paths = [] } = task
   const running = atWork.includes(status)
-  const cancelling = status === 'cancelling'
-  const saved = task.result?.items.map(item => item.absolutePath ?? item.path) ?? paths
-  const cancel = (event: Event) =>
-    whileBusy(event.currentTarget, async () => {
-      await nativeCall('cancelGlobalUpload', id).catch(error => toast(errorText(error)))
-      refresh()
-    })
+  const saved = task.result?.items?.map(item => item.absolutePath ?? item.path) ?? paths
+  const cancel = async (event: Event) => {
+    const cancelled = whileBusy(event.currentTarget, () => nativeCall('cancelGlobalUpload', id))
+    await cancelled.catch(error => toast(errorText(error)))
+    refresh()
+  }
+  const cancelButton = () =>
+    iconButton({ icon: 'x', title: '取消此上传任务', spinning: status === 'cancelling', click: cancel })
+  const measured = running && percent !== undefined
 
-  return html`<article class="sheet upload-task">
-    <header>${statusIcon(running ? 'running' : status)}<b class="cut">${server || title || '文件上传'}</b>${time ? timeOfDay(time) : nothing}${
-      running && globalThis.Native?.cancelGlobalUpload
-        ? iconButton({
-            icon: cancelling ? 'loader-circle' : 'x',
-            title: '取消此上传任务',
-            name: 'upload-cancel',
-            small: true,
-            disabled: cancelling,
-            click: cancel,
-          })
-        : nothing
-    }</header>
+  return html`<article class="sheet card upload-task">
+    <header>
+      ${statusIcon(running ? 'running' : status)}
+      <b class="cut">${server || title || '文件上传'}</b>
+      ${time ? timeOfDay(time) : nothing}
+      ${running && globalThis.Native?.cancelGlobalUpload ? cancelButton() : nothing}
+    </header>
     ${detail ? html`<p class="note">${detail}</p>` : nothing}
-    ${running && percent !== undefined ? html`<progress max="100" value=${Number(percent) || 0}></progress>` : nothing}
-    ${saved.filter(path => path !== undefined).map(savedPath)}${attachButton(task, refresh)}
+    ${measured ? html`<progress max="100" value=${Number(percent) || 0} aria-label="上传进度"></progress>` : nothing}
+    ${saved.filter(path => path !== undefined).map(savedPath)}
+    ${attachButton(task, refresh)}
   </article>`
 }
 
 /** Files that were sent to the open session can be added to what is being written there. */
 function attachButton({ session, profile, target, result }: NativeUploadTask, refresh: () => void) {
-  const files = result?.items.filter(item => !item.directoryOnly) ?? []
+  const files = result?.items?.filter(item => !item.directoryOnly) ?? []
   const here = session && profile === activeServerProfile && target === store.current?.id
   if (!here || !target || !files.length) return nothing
   const missing = files.filter(({ path }) => !store.attachments.some(item => item.path === path))
@@ -166,6 +166,12 @@ function attachButton({ session, profile, target, result }: NativeUploadTask, re
     if (added.length) toast('已添加到会话草稿') // else the refusal has its own notice
     refresh()
   }
-  return html`<button class="command small upload-attach" type="button" ?disabled=${!missing.length}
-    @click=${add}>${icon('paperclip')}添加到当前会话草稿</button>`
+  return commandButton({
+    text: '添加到当前会话草稿',
+    icon: 'paperclip',
+    name: 'upload-attach',
+    small: true,
+    disabled: !missing.length,
+    click: add,
+  })
 }

@@ -38,8 +38,7 @@ export function claudeFilePicker(): void {
   const sid = store.current?.id
   if (!sid || !isClaude()) return
   const page = openPage('native-files', '项目文件', { session: sid })
-  const body = $('modal-body')
-  const part = <T extends HTMLElement>(id: string) => body.querySelector<T>(`#${id}`)!
+  const { part } = page
 
   /** +1 for each query: rows of an older one can't be chosen any more. */
   let revision = 0
@@ -66,6 +65,7 @@ export function claudeFilePicker(): void {
     if (loading) return
     loading = true
     state = '正在读取原生候选…'
+    page.clearError()
     draw()
     await whileBusy(part('native-file-refresh'), read)
     loading = false
@@ -74,7 +74,7 @@ export function claudeFilePicker(): void {
 
   const read = async () => {
     const asked = revision
-    const query = part<HTMLInputElement>('native-file-query').value
+    const query = part('native-file-query').value
     try {
       const path = route`/sessions/${sid}/native-files`
       const reply = await page.reply(api<SuggestionPage>(path, { query }))
@@ -106,7 +106,7 @@ export function claudeFilePicker(): void {
     ask()
   }
   const browse = (path: string) => {
-    part<HTMLInputElement>('native-file-query').value = path
+    part('native-file-query').value = path
     ask()
   }
   const showMore = () => {

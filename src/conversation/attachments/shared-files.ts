@@ -1,17 +1,17 @@
 import { html, nothing } from 'lit-html'
-import { live } from 'lit-html/directives/live.js'
 import type { ServerProfile, SharedFilesBatch } from '../../shell/bridge'
 import { errorText, isAbort } from '../../shell/errors'
-import { whileBusy } from '../../shell/frame/busy'
 import { closeModal, openPage, type Page } from '../../shell/frame/dialog'
 import { $ } from '../../shell/frame/elements'
+import { choiceField, tabs, textField } from '../../shell/frame/fields'
 import { icon } from '../../shell/frame/icons'
 import { toast } from '../../shell/frame/notices'
-import { type ChoiceOption, choice } from '../../shell/frame/option-picker'
-import { failureBanner, iconButton } from '../../shell/frame/parts'
+import type { ChoiceOption } from '../../shell/frame/option-picker'
+import { commandButton, failureBanner, iconButton } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
 import { activeServerProfile, bridgeRecord } from '../../shell/host'
 import { isSending, store } from '../../shell/store'
+import { dotted } from '../../shell/text'
 import { api, nativeCall } from '../../shell/transport'
 import type { ProjectRecord, SessionState } from '../../shell/types'
 import { showGlobalUploads } from './background-uploads'
@@ -21,6 +21,7 @@ import { pickUploadDirectory } from './upload-directory-picker'
 const largestAttachment = 12 * 2 ** 20
 /** The target that is no project, but any folder of the host. */
 const anyFolder = 'directory'
+const modes = { session: html`${icon('messages-square')}会话`, folder: html`${icon('folder')}服务器目录` }
 
 let opening = false
 let retry: ReturnType<typeof setTimeout> | undefined
@@ -100,10 +101,11 @@ function destinationDialog(batch: SharedFilesBatch, profiles: ServerProfile[]): 
   }
 
   const changeServer = async (id: string) => {
+    if (id === server) return
     server = id
     busy = '正在切换服务器…'
     draw()
-    await hooks.activateServer?.(id, 'home')?.catch(error => toast(errorText(error)))
+    await hooks.activateServer?.(id, 'home')
     // A change of server loads the page anew. Still here: it was refused, and the files would go to the old one.
     server = paired ? activeServerProfile : ''
     busy = ''
@@ -123,7 +125,7 @@ function destinationDialog(batch: SharedFilesBatch, profiles: ServerProfile[]): 
     toSession
       ? (sessions ?? []).map(({ id, title, project_name }) => ({
           value: id,
-          text: [project_name, title].filter(Boolean).join(' · '),
+          text: dotted(project_name, title),
         }))
       : [
           ...projects.map(({ id, name, path }) => ({ value: id, text: name, path })),
@@ -152,85 +154,84 @@ function destinationDialog(batch: SharedFilesBatch, profiles: ServerProfile[]): 
     return toSession && edited ? '请先完成队列编辑' : ''
   }
 
-  const submit = async () => {
+  const submit = (event: Event) => {
+    event.preventDefault()
     const reason = obstacle()
-    if (reason) {
-      toast(reason)
-      return
-    }
-    const { signal } = page
+    if (reason) toast(reason)
+    else void page.change(event, upload, follow)
+  }
+
+  const upload = async () => {
     busy = '正在提交后台任务…'
     draw()
     try {
       await nativeCall('startSharedUpload', batch.id, activeServerProfile, target, path.trim(), toSession)
-      if (!signal.aborted) {
-        closeModal()
-        showGlobalUploads()
-      }
-      toast('已提交后台上传，可切换服务器或页面')
-    } catch (error) {
+    } finally {
       busy = ''
       draw()
-      if (signal.aborted) toast(errorText(error))
-      else page.fail(error)
     }
+    toast('已提交后台上传，可切换服务器或页面')
+  }
+
+  const follow = () => {
+    closeModal()
+    showGlobalUploads()
   }
 
   const draw = () => {
     const note = busy || (paired ? '' : '请先选择已配对服务器')
-    page.draw(html`<form id="share-form" @submit=${(event: SubmitEvent) => {
-      event.preventDefault()
-      void whileBusy(event.submitter, submit)
-    }}>
-      <p class="note">${batch.count} 个文件${batch.largest > largestAttachment ? ' · 大文件将保存到目录' : ''}</p>
+    const disabled = Boolean(busy) || !sessions || !target
+    page.draw(html`<form id="share-form" @submit=${submit}>
+      <p class="note">${dotted(`${batch.count} 个文件`, batch.largest > largestAttachment && '大文件将保存到目录')}</p>
       <fieldset ?disabled=${Boolean(busy)}>
-        <div class="field"><span>服务器</span>${choice({
+        ${choiceField({
           id: 'share-server',
           label: '服务器',
+          prompt: '选择已配对服务器',
           value: server,
           options: profiles.map(({ id, name }) => ({ value: id, text: name })),
-          disabled: !hooks.activateServer,
           change: changeServer,
-        })}</div>
+        })}
         ${paired ? destination() : nothing}
       </fieldset>
       <p id="share-error" class="note" role="status" ?hidden=${!note}>${note}</p>
       <div class="dialog-actions">
-        <button id="share-cancel" class="command" type="button" @click=${closeModal}>关闭</button>
-        <button id="share-submit" class="command primary" type="submit"
-          ?disabled=${Boolean(busy) || !sessions || !target}>${icon('upload')}添加文件</button>
+        ${commandButton({ id: 'share-cancel', text: '关闭', click: closeModal })}
+        ${commandButton({ id: 'share-submit', text: '添加文件', icon: 'upload', primary: true, disabled })}
       </div>
     </form>`)
   }
 
   const destination = () => {
     if (listError) return failureBanner(listError, loadLists)
-    const label = toSession ? '会话' : '项目'
-    return html`<div class="field"><span>保存到</span><div id="share-mode" class="segmented">
-        ${modeButton(true)}${modeButton(false)}</div></div>
-      <div class="field"><span id="share-target-label">${label}</span>${choice({
+    const mode = toSession ? 'session' : 'folder'
+    return html`<div id="share-mode" class="field"><span>保存到</span>
+        ${tabs(modes, mode, chosen => chooseMode(chosen === 'session'), !sessions, '保存到')}
+      </div>
+      ${choiceField({
         id: 'share-target',
-        label,
+        label: toSession ? '会话' : '项目',
         value: target,
         options: targets(),
         disabled: !sessions,
         change: chooseTarget,
-      })}</div>
+      })}
       ${toSession ? nothing : pathField()}`
   }
-
-  const modeButton = (session: boolean) =>
-    html`<button type="button" aria-pressed=${session === toSession} ?disabled=${!sessions}
-      @click=${() => chooseMode(session)}>${icon(session ? 'messages-square' : 'folder')}${session ? '会话' : '服务器目录'}</button>`
 
   const pathField = () => {
     const anywhere = target === anyFolder
     return html`<div id="share-path-field" class="field-with-button">
-      <label class="field"><span id="share-path-label">${anywhere ? '上传目录（确认允许写入）' : '项目内目录'}</span><input
-        id="share-path" class="mono" maxlength="4096" placeholder=${anywhere ? '服务器绝对路径' : '留空为项目根目录'}
-        autocomplete="off" autocapitalize="off" spellcheck="false" .value=${live(path)}
-        @input=${(event: InputEvent) => (path = (event.target as HTMLInputElement).value)}></label>
-      ${iconButton({ id: 'share-browse', icon: 'folder-search', title: '浏览目录', click: browse })}</div>`
+      ${textField({
+        id: 'share-path',
+        label: anywhere ? '上传目录（确认允许写入）' : '项目内目录',
+        placeholder: anywhere ? '服务器绝对路径' : '留空为项目根目录',
+        maxLength: 4096,
+        value: path,
+        change: text => (path = text),
+      })}
+      ${iconButton({ id: 'share-browse', icon: 'folder-search', title: '浏览目录', click: browse })}
+    </div>`
   }
 
   show()

@@ -94,6 +94,7 @@ test('the native part picks: a cancelled pick leaves the outcome of the one befo
 
   assert.equal(app.text('#attachments').trim(), 'a.txt')
   ;(app.window as unknown as { showGlobalUploads(): void }).showGlobalUploads()
+  await app.sees('上传附件', '#modal')
   const tasks = [...app.document.querySelectorAll('.upload-task')].map(task => task.textContent)
   assert.equal(tasks.length, 2)
   assert.include(

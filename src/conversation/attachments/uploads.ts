@@ -1,10 +1,11 @@
+import { listOf } from '../../shell/border'
 import type { UploadKind, UploadResult } from '../../shell/bridge'
 import { errorText, isCancelled } from '../../shell/errors'
-import { lateModule } from '../../shell/frame/late'
+import { lateDoor, lateModule } from '../../shell/frame/late'
 import { toast } from '../../shell/frame/notices'
 import { closeAttachMenu } from '../../shell/frame/views'
 import { provide, publish } from '../../shell/hooks'
-import { activeServerProfile, hideKeyboard } from '../../shell/host'
+import { activeServerProfile, bridgeRecord, hideKeyboard } from '../../shell/host'
 import { store } from '../../shell/store'
 import { nativeCall } from '../../shell/transport'
 import type { AttachmentItem } from '../../shell/types'
@@ -103,7 +104,8 @@ async function nativePick(sid: string, kind: UploadKind, room: number): Promise<
     : pick
       ? nativeCall('pick', sid, kind)
       : nativeCall('upload', sid))
-  return 'items' in result ? result : { items: [result], errors: [] }
+  if (!('items' in result)) return { items: [result], errors: [] }
+  return { items: listOf(result.items), errors: listOf(result.errors) }
 }
 
 /** The picked files wait in the native part until the user has said where they go. */
@@ -121,7 +123,7 @@ const sharedFiles = lateModule(() => import('./shared-files'))
 
 /** Asks where files go that came from outside the page. Most starts have none: the dialog loads when there are. */
 export async function receiveSharedFiles(): Promise<void> {
-  if (!globalThis.Native?.pendingSharedFiles) return
+  if (!bridgeRecord('pendingSharedFiles').count) return
   try {
     const { showSharedFiles } = await sharedFiles.load()
     await showSharedFiles()
@@ -252,5 +254,6 @@ export function initUploads(): void {
     attachmentUploadProgress,
     sharedUploadProgress,
     receiveSharedFiles,
+    showGlobalUploads: lateDoor(() => import('./background-uploads'), 'showGlobalUploads'),
   })
 }

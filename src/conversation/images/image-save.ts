@@ -45,10 +45,15 @@ export function bindPreviewImageSave(image: HTMLImageElement | null, filename = 
   })
 }
 
+/** An image for a page of the dialog, with those two gestures. */
+export function previewImage(source: string, alt: string, filename?: string) {
+  const bind = (image?: Element) => bindPreviewImageSave((image as HTMLImageElement) ?? null, filename)
+  return html`<img class="preview-image" src=${source} alt=${alt} ${ref(bind)}>`
+}
+
 /** Shows an image in the dialog. */
 export function openPreviewImage(title: string, source: string, alt: string, filename?: string): void {
-  const bind = (image?: Element) => bindPreviewImageSave((image as HTMLImageElement) ?? null, filename)
-  openPage('image', title).draw(html`<img class="preview-image" src=${source} alt=${alt} ${ref(bind)}>`)
+  openPage('image', title).draw(previewImage(source, alt, filename))
 }
 
 export function dismissImageSaveMenu(): void {

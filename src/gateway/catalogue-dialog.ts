@@ -74,13 +74,14 @@ export function gatewayModelList(list: ModelList, feedback = ''): void {
   }
 
   /** A test costs money, so each one takes two taps. */
-  async function probe(id: string, source: string): Promise<void> {
+  async function probe(button: Element, id: string, source: string): Promise<void> {
     const reach = (step: ProbeStep, words?: string) => {
       steps.set(id, step)
       tell(words, step === '失败' || step === '重试')
     }
     if (steps.get(id) !== '确认测试') {
       reach('确认测试', '测试会向该模型发送一次简短请求并消耗少量额度，再次点击确认。')
+      button.scrollIntoView({ block: 'nearest' }) // those words have taken room from the list's lower edge
       return
     }
     reach('测试中…')
@@ -103,7 +104,7 @@ export function gatewayModelList(list: ModelList, feedback = ''): void {
       title: '发送一次小额真实请求',
       small: true,
       disabled: step === '测试中…',
-      click: () => probe(model.id, source),
+      click: event => probe(event.currentTarget as Element, model.id, source),
     })}
       ${model.custom ? pencil() : nothing}
       ${iconButton({ icon: 'trash-2', title: '删除模型', small: true, danger: true, click: edit(true) })}`

@@ -31,6 +31,12 @@ export function initQuickTools(): void {
     setWebSearchMode,
     flashQueueButton,
   })
+  $('quick-tools').addEventListener('wheel', scrollSideways, { passive: true })
+}
+
+/** The row has no scroll bar, and a mouse has no other way to the tools at its end. */
+function scrollSideways({ deltaX, deltaY, ctrlKey }: WheelEvent): void {
+  if (!deltaX && !ctrlKey) $('quick-tools').scrollLeft += deltaY
 }
 
 /** The row above the composer, and all else that follows the agent's state: the goal and the open page. */

@@ -1,12 +1,9 @@
-import { render } from 'lit-html'
 import { assert, test } from 'vitest'
 import type { Frame } from '../../practice/harness/frame'
-import { moduleOf } from '../../practice/harness/modules'
 import { dialogClosed } from '../../practice/harness/navigation-steps'
 import { startHost } from '../../practice/host'
 import { practiceNative } from '../../practice/native'
 import { openApp } from '../../practice/open-app'
-import type * as Tree from './workspace-tree'
 
 async function hold(app: Frame, selector: string, name: string): Promise<void> {
   const finger = await app.press(selector)
@@ -47,26 +44,19 @@ test('a long press renames, and the new name stands wherever the old one did', a
 
 test('the tree of another server renames and releases through the native part', async () => {
   const host = startHost({ sessions: [{ id: 's1' }] })
-  const native = practiceNative(host, { servers: [{ id: 'b', connector: { sessions: [{ id: 's9' }] } }] })
+  const native = practiceNative(host, {
+    servers: [{ id: 'b', connector: { sessions: [{ id: 's9' }] } }],
+  })
   const app = await openApp(host, { native, session: 's1', width: 1280 })
   const other = native.host('b')
-  const { sidebarWorkspaceMarkup } = await moduleOf<typeof Tree>(app, '/src/navigation/workspace-tree.ts')
-  const heard: string[][] = []
-  const hear = (...words: string[]) => heard.push(words)
-  const server = { id: 'b', openSession: hear, create: hear, renamed: hear }
-  const tree = Object.assign(app.document.createElement('div'), { id: 'other-tree' })
-  app.find('#sidebar-history').append(tree)
-  render(sidebarWorkspaceMarkup(other.world.projects, [other.session('s9').state], server), tree)
 
-  assert.isNull(tree.querySelector('.favorite, .session-menu, .project-menu'))
-  await app.tap('#other-tree .remote-session')
-  await app.tap('#other-tree .project-new')
-  await hold(app, '#other-tree .remote-session', '远端')
+  await hold(app, '.remote-session', '远端')
+  assert.isNull(app.find('.server-branch').querySelector('.favorite, .session-menu, .project-menu'))
   await app.tap('保存名称')
   await dialogClosed(app)
-  assert.deepEqual(heard, [['s9'], ['p1', 'codex'], ['sessions', 's9', '远端']])
+  assert.include(app.text('.remote-session'), '远端')
 
-  await app.tap('#other-tree .agent-menu')
+  await app.tap('.server-branch .agent-menu')
   await app.tap('释放所有会话')
   await app.tap('确认释放所有会话')
   await app.sees('已释放 1/1 个会话', '#modal')

@@ -27,7 +27,7 @@ export function renderHeader(): void {
   const { current } = store
   store.sideChatParent = (current?.side_chat && current.parent_id) || ''
   $('app').classList.toggle('no-session', !current)
-  update($('project-files'), { hidden: !current || !hooks.openProjectFiles })
+  update($('project-files'), { hidden: !current })
   update($('session-events'), { hidden: !current })
   updateSessionEvents(false)
   update($('title'), { textContent: current?.title || '最近会话' })

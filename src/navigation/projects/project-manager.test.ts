@@ -1,16 +1,16 @@
 import { assert, test } from 'vitest'
 import { type HostThread, madeUpThread } from '../../../practice/connector/threads/threads'
-import { moduleOf } from '../../../practice/harness/modules'
 import { bodiesOf, requestsOf, textsOf } from '../../../practice/harness/navigation-steps'
+import { choose } from '../../../practice/harness/server-steps'
 import { startHost } from '../../../practice/host'
 import { openApp } from '../../../practice/open-app'
-import type * as Pages from '../pages'
 
 async function openManager(threads: HostThread[]) {
   const host = startHost({ sessions: [], threads })
   const app = await openApp(host)
-  const { remoteProjectManager } = await moduleOf<typeof Pages>(app, '/src/navigation/pages.ts')
-  await remoteProjectManager('codex')
+  await app.tap('#home-projects')
+  await choose(app, 'home-session-agent', 'Codex')
+  await app.tap('#home-session-next')
   return { host, app }
 }
 

@@ -1,5 +1,4 @@
 import { assert, test } from 'vitest'
-import { provideDoors } from '../../../practice/harness/modules'
 import { bodiesOf, dialogClosed, openSessionMenu, textsOf } from '../../../practice/harness/navigation-steps'
 import { startHost } from '../../../practice/host'
 import { openApp } from '../../../practice/open-app'
@@ -16,7 +15,6 @@ test('the menu offers what fits the session', async () => {
     ],
   })
   const app = await openApp(host, { session: 'codex', width: 1280, stored: { showArchived: true } })
-  await provideDoors(app, { showSessionSharing() {} })
   await app.tap('未连接会话')
   // What stands in brackets is disabled.
   const cases: [sid: string, entries: string, words: string][] = [

@@ -95,7 +95,7 @@ function conversationEntries(page: Page, session: SessionState): MenuEntry[] {
       id: 'menu-share-session',
       icon: 'users',
       text: '共享会话',
-      hidden: temporary || !hooks.showSessionSharing,
+      hidden: temporary,
       choose: () => hooks.showSessionSharing?.(sid),
     },
     {

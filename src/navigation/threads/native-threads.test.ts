@@ -3,6 +3,7 @@ import { madeUpThread } from '../../../practice/connector/threads/threads'
 import { moduleOf } from '../../../practice/harness/modules'
 import { requestsOf, textsOf } from '../../../practice/harness/navigation-steps'
 import { startHost } from '../../../practice/host'
+import { practiceNative } from '../../../practice/native'
 import { openApp } from '../../../practice/open-app'
 import type * as Threads from './native-threads'
 
@@ -40,4 +41,15 @@ test('the tree shows the threads that no session has, and keeps them when a late
 
   await app.reload('s1')
   await app.sees('会话 loose', '.native-records')
+})
+
+test('a connector that is too old to find threads leads to its update', async () => {
+  const host = startHost({ sessions: [{ id: 's1' }] })
+  host.world.outdated = true
+  const app = await openApp(host, { native: practiceNative(host), session: 's1' })
+  await app.tap('#menu')
+  await app.tap('更新连接服务')
+  await app.waitFor(() => app.find('#setup-back'))
+  assert.isFalse(app.find('#sidebar').classList.contains('open'))
+  await app.sees('连接', '#server-page .segmented [aria-pressed="true"]')
 })

@@ -33,7 +33,7 @@ export function initFrameButtons(): void {
   for (const id of ['nav-server', 'home-server']) on(id, () => (hooks.resumeServerPage ?? openServerPage)())
   on('home-menu', () => showSidebar(true))
   on('home-settings', () => hooks.appSettings?.())
-  on('home-new', () => (hooks.homeNewSession ?? hooks.newSession)?.())
+  on('home-new', () => hooks.homeNewSession?.())
   on('home-projects', () => hooks.homeNewSession?.('projects'))
   on('home-continue', () => hooks.continueSession?.())
   on('home-all', async () => {

@@ -80,9 +80,10 @@ async function draw(code: Element): Promise<void> {
     source.hidden = true
     keepPlace()
     block.querySelector('.md-block-tools')?.prepend(toggle(view, source))
-  } catch {
+  } catch (error) {
     view.classList.add('system-note')
-    view.textContent = '流程图暂未渲染，请检查 Mermaid 语法；源码仍可复制。'
+    view.textContent =
+      error instanceof NotTried ? error.message : '流程图暂未渲染，请检查 Mermaid 语法；源码仍可复制。'
     source.hidden = false
     source.before(view)
   }
@@ -114,14 +115,19 @@ function toggle(view: HTMLElement, source: HTMLElement): HTMLButtonElement {
   return button
 }
 
+/** The source was never parsed, so its syntax is not to blame. */
+class NotTried extends Error {}
+
 async function drawing(key: string): Promise<{ svg: string; id: string }> {
   const known = drawings.get(key)
   if (known) return known
   const source = key.slice(key.indexOf('\n') + 1)
   // A source brings no settings of its own: they could undo ours.
-  if (!source || source.length > longestSource || /%%\s*\{|^---[ \t]*(?:\n|$)/.test(source))
-    throw new Error('refused')
-  const { default: mermaid } = await renderer.load()
+  if (source.length > longestSource || /%%\s*\{|^---[ \t]*(?:\n|$)/.test(source))
+    throw new NotTried('图表过长或含自定义配置，请查看源码')
+  const { default: mermaid } = await renderer.load().catch(() => {
+    throw new NotTried('流程图组件加载失败')
+  })
   mermaid.initialize({
     startOnLoad: false,
     securityLevel: 'strict',

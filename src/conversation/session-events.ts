@@ -1,5 +1,6 @@
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { clockTime } from '../shell/dates'
 import { openPage, type Page } from '../shell/frame/dialog'
 import { $ } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
@@ -134,10 +135,8 @@ export function statusIcon(status: string) {
   }
 }
 
-const clock = new Intl.DateTimeFormat(undefined, { timeStyle: 'medium', hourCycle: 'h23' })
-
 export function timeOfDay(time: number) {
-  return html`<time class="note mono">${clock.format(time)}</time>`
+  return html`<time class="note mono">${clockTime(time)}</time>`
 }
 
 /** Where a file lies on the host: shown whole after a long press, and copied by its button. */

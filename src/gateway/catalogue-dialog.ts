@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
+import { dateAndTime } from '../shell/dates'
 import { errorText } from '../shell/errors'
 import { closeModal, openPage } from '../shell/frame/dialog'
 import { commandButton, iconButton, searchField } from '../shell/frame/parts'
@@ -134,7 +135,7 @@ export function gatewayModelList(list: ModelList, feedback = ''): void {
   // The feedback stands below the list: above it, it would move a test's button between its two taps.
   function draw(): void {
     const rows = matches.slice(0, shown)
-    const updated = list.updated ? `更新于 ${new Date(list.updated * 1_000).toLocaleString('zh-CN')}。` : ''
+    const updated = list.updated ? `更新于 ${dateAndTime(list.updated * 1_000)}。` : ''
     page.draw(html`${sourceId ? addForm() : nothing}
       ${searchField({ id: 'gateway-model-search', label: '搜索模型名称', input: search })}
       <p class="note">${matches.length} 个模型 · 已显示 ${rows.length}</p>

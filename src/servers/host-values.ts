@@ -16,14 +16,6 @@ export function binarySize(value: unknown): string {
   return `${(bytes / 1_024 ** unit).toFixed(unit ? 1 : 0)} ${units[unit]}`
 }
 
-export function clockTime(ms: number): string {
-  return amount(ms) ? new Date(ms).toLocaleTimeString() : '—'
-}
-
-export function dateAndTime(ms: number): string {
-  return amount(ms) ? new Date(ms).toLocaleString() : '—'
-}
-
 /** A name and its value. A `wide` one has the line to itself. */
 export type Fact = [name: string, value: unknown, width?: 'wide']
 

@@ -2,6 +2,7 @@ import './servers.css'
 import { html, nothing } from 'lit-html'
 import { backgroundTaskToolbar } from '../conversation/attachments/background-uploads'
 import type { ServerTask } from '../shell/bridge'
+import { dateAndTime } from '../shell/dates'
 import { errorText } from '../shell/errors'
 import { whileBusy } from '../shell/frame/busy'
 import { openPage } from '../shell/frame/dialog'
@@ -11,7 +12,6 @@ import { toast } from '../shell/frame/notices'
 import { emptyState, errorLine } from '../shell/frame/parts'
 import { labelOf } from '../shell/text'
 import { nativeCall } from '../shell/transport'
-import { dateAndTime } from './host-values'
 import { awaitsReceipt, markTasksRead, readServerTasks, refreshServerTaskBadges } from './server-tasks'
 import { renderServerView } from './server-view'
 import { taskActionLabels } from './workspace/labels'
@@ -96,6 +96,6 @@ function taskCard({ server, action, status, detail, percent, time }: ServerTask)
     </header>
     ${detail ? html`<p class="note">${detail}</p>` : nothing}
     ${running ? html`<progress max="100" value=${share} aria-label="任务进度"></progress>` : nothing}
-    <time class="note mono">${dateAndTime(time)}</time>
+    <time class="note mono">${dateAndTime(time, '—')}</time>
   </article>`
 }

@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { fileSize } from '../files/file-size'
 import { whileBusy } from '../shell/frame/busy'
 import { toast } from '../shell/frame/notices'
 import { commandButton } from '../shell/frame/parts'
@@ -41,7 +42,5 @@ export const historyCache: Section = ({ signal, draw }) => {
 }
 
 export function cacheSize(bytes: number): string {
-  if (!bytes) return '0 B'
-  if (bytes < 2 ** 10) return `约 ${bytes} B`
-  return bytes < 2 ** 20 ? `约 ${(bytes / 2 ** 10).toFixed(1)} KB` : `约 ${(bytes / 2 ** 20).toFixed(1)} MB`
+  return bytes ? `约 ${fileSize(bytes)}` : '0 B'
 }

@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { guardPresses } from '../conversation/requests/press-guard'
+import { dateAndTime } from '../shell/dates'
 import { openPage } from '../shell/frame/dialog'
 import { tabs } from '../shell/frame/fields'
 import { icon } from '../shell/frame/icons'
@@ -40,7 +41,7 @@ function headView(share: SessionShare, end: unknown = nothing) {
   return html`<i class="dot ${live ? 'online' : 'muted'}"></i>
     <span class="words">
       <b class="cut">${share.name}</b>
-      <small>${state} · ${new Date(share.expires * 1_000).toLocaleString()} 到期</small>
+      <small>${state} · ${dateAndTime(share.expires * 1_000)} 到期</small>
     </span>
     <span class="note">${share.participants.length} 在线${end}</span>`
 }

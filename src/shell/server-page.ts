@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html'
+import { clockTime } from './dates'
 import { errorText } from './errors'
 import { closeModal } from './frame/dialog'
 import { $ } from './frame/elements'
@@ -57,7 +58,7 @@ export async function checkServer(): Promise<void> {
   try {
     const status = await api<SystemStatus>('/system/status')
     const latency = Math.round(performance.now() - started)
-    show({ state: 'done', status, latency, time: new Date().toLocaleTimeString() })
+    show({ state: 'done', status, latency, time: clockTime(Date.now()) })
   } catch (error) {
     show({ state: 'failed', message: errorText(error), tokenUnknown: failureStatus(error) === 401 })
   }

@@ -7,7 +7,7 @@ const remembered = 500
 /** Messages whose time the reader has shown or hidden by hand; the latest choice stands last. */
 const choices = new Map<string, boolean>()
 const names = new Set<TimedName>()
-const format = new Intl.DateTimeFormat(undefined, {
+const format = new Intl.DateTimeFormat('zh-CN', {
   year: 'numeric',
   month: '2-digit',
   day: '2-digit',

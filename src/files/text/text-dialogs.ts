@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { dateAndTime } from '../../shell/dates'
 import { closeModal, openPage } from '../../shell/frame/dialog'
 import { sliderField, switchField } from '../../shell/frame/fields'
 import { commandButton } from '../../shell/frame/parts'
@@ -19,7 +20,7 @@ export function showFileProperties(file: DocumentPayload): void {
     大小: size === undefined ? fileSize(size) : `${fileSize(size)} · ${size} 字节`,
     类型: mime || '文本文件',
     编码: encoding,
-    修改时间: modified && new Date(modified * 1_000).toLocaleString('zh-CN'),
+    修改时间: modified && dateAndTime(modified * 1_000),
     权限: dotted(permissions, mode),
     所有者: uid !== undefined && `UID ${uid} · GID ${gid ?? '未知'}`,
   }

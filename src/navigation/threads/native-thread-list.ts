@@ -3,6 +3,7 @@ import './threads.css'
 import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { dateAndMinute } from '../../shell/dates'
 import { openPage } from '../../shell/frame/dialog'
 import { icon } from '../../shell/frame/icons'
 import { emptyState, iconButton, loadingSheets, loadMoreButton } from '../../shell/frame/parts'
@@ -19,7 +20,6 @@ import { nativeProjectGroups, threadTitle } from './thread-folders'
 
 const keptThreads = 200
 const typingPause = 300
-const timeFormat = new Intl.DateTimeFormat('zh-CN', { dateStyle: 'short', timeStyle: 'short' })
 
 /** One project's threads, under its name. */
 export interface NativeThreadScope extends ThreadFilter {
@@ -70,7 +70,7 @@ export function nativeCodexSessions(agent: AgentKind = 'codex', scope?: NativeTh
   function rowView(thread: NativeThread) {
     const { id, cwd, updatedAt, sessionId } = thread
     const view = () => {
-      const time = Number.isFinite(updatedAt) && timeFormat.format(updatedAt! * 1_000)
+      const time = dateAndMinute(Number(updatedAt) * 1_000)
       return html`<button class="row thread-row" type="button" data-id=${id}
         @click=${() => nativeCodexHistory(thread, agent, scope)}>
         <i class="dot ${sessionId ? 'online' : 'muted'}"></i>

@@ -1,3 +1,5 @@
+import { dateAndTime } from '../../shell/dates'
+
 // How the context and the usage pages write numbers. What the host has not sent is never "NaN" or "undefined".
 
 export function isNumber(value: unknown): value is number {
@@ -34,15 +36,7 @@ export function minorUnits(value: number | undefined, currency: string): string 
   return format.format(value / 10 ** (format.resolvedOptions().maximumFractionDigits ?? 2))
 }
 
-const dateFormat = new Intl.DateTimeFormat(undefined, {
-  dateStyle: 'short',
-  timeStyle: 'medium',
-  hourCycle: 'h23',
-})
-/** The end of the year 9999. */
-const lastSecond = 253_402_300_799
-
 /** The local date and time of Unix seconds, or nothing. */
 export function dateTime(seconds: number | undefined): string {
-  return isNumber(seconds) && seconds >= 0 && seconds <= lastSecond ? dateFormat.format(seconds * 1_000) : ''
+  return isNumber(seconds) ? dateAndTime(seconds * 1_000) : ''
 }

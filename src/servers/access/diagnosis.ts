@@ -2,6 +2,7 @@ import './access.css'
 import { html, nothing } from 'lit-html'
 import { listOf } from '../../shell/border'
 import type { DiagnosisCheck, DiagnosisStage, ServerProfile } from '../../shell/bridge'
+import { dateAndTime } from '../../shell/dates'
 import { openPage } from '../../shell/frame/dialog'
 import { icon } from '../../shell/frame/icons'
 import { commandButton, iconButton } from '../../shell/frame/parts'
@@ -110,7 +111,5 @@ function reportOf({ name, host, port }: ServerProfile, checks: DiagnosisCheck[])
     return (advice ? [...lines, advice] : lines).join('\n')
   })
   const source = '检测来源：当前设备网络（ping 不代表 SSH 或 Agent 可用）'
-  return [`连接诊断 · ${name}`, `${host}:${port}`, source, new Date().toLocaleString(), ...blocks].join(
-    '\n\n',
-  )
+  return [`连接诊断 · ${name}`, `${host}:${port}`, source, dateAndTime(Date.now()), ...blocks].join('\n\n')
 }

@@ -1,11 +1,12 @@
 import { html, nothing } from 'lit-html'
 import type { ServerProfile } from '../../shell/bridge'
+import { clockTime } from '../../shell/dates'
 import { startHold } from '../../shell/frame/hold'
 import { icon } from '../../shell/frame/icons'
 import { iconButton } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
 import { agentState, connectionNames, sshState, statusDot } from '../connection-state'
-import { amount, clockTime, factsView } from '../host-values'
+import { amount, factsView } from '../host-values'
 import { openServerWorkspace, pairProfile } from '../pages'
 import { expandedServers } from '../profiles'
 import { renderServerView } from '../server-view'
@@ -89,6 +90,6 @@ function serverDetails(profile: ServerProfile) {
     status && ['排队消息', amount(status.queuedMessages)],
     storage && ['数据盘可用', `${gib(storage.freeBytes)} / ${gib(storage.totalBytes)} GiB`],
     fingerprint && ['主机指纹', fingerprint, 'wide'],
-    probe && ['检测时间', clockTime(probe.checkedAt)],
+    probe && ['检测时间', clockTime(probe.checkedAt, '—')],
   ])
 }

@@ -1,4 +1,5 @@
 import type { RemoteSetupReply, SetupAction, SetupBody, SetupCommandLog, ToolId } from '../../shell/bridge'
+import { clockTime } from '../../shell/dates'
 import { errorText } from '../../shell/errors'
 import { activeServerProfile, bridgeRecord } from '../../shell/host'
 import { initialize } from '../../shell/startup'
@@ -97,7 +98,7 @@ async function carryOut(state: ServerWorkspace, run: SetupRun, tools: ToolId[] =
   }
 
   if (!state.trust && !isManagement(action)) {
-    const time = new Date().toLocaleTimeString()
+    const time = clockTime(Date.now())
     const entry = { action: logLabel(run), time, outcome, message: failure ?? state.message, logs }
     state.logs = [...state.logs, entry].slice(-keptLogEntries)
     if ('tools' in body) state.installTicks = undefined

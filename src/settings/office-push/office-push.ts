@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
+import { dateAndTime } from '../../shell/dates'
 import { disclosure } from '../../shell/frame/disclosure'
 import { icon } from '../../shell/frame/icons'
 import { pageLoad } from '../../shell/frame/loads'
@@ -92,7 +93,7 @@ function deliveriesView({ history, destinations }: OfficePush) {
   if (!history.length) return html`<p class="note">暂无投递记录</p>`
   const lines = history.map(({ destination, state, created, error }) => {
     const name = destinations.find(robot => robot.id === destination)?.name ?? '已移除'
-    const time = created ? new Date(created * 1_000).toLocaleString('zh-CN', { hourCycle: 'h23' }) : ''
+    const time = dateAndTime(Number(created) * 1_000)
     return html`<li>
       ${name} · <span class=${state === 'failed' ? 'bad' : nothing}>${labelOf(deliveryStates, state)}</span>
       · <time class="mono">${time}</time>${error ? ` · ${error}` : nothing}

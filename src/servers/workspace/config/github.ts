@@ -1,11 +1,11 @@
 import { html, nothing } from 'lit-html'
 import type { GithubStatus } from '../../../shell/bridge'
+import { clockTime } from '../../../shell/dates'
 import { tabs, textField } from '../../../shell/frame/fields'
 import { toast } from '../../../shell/frame/notices'
 import { commandButton, iconButton } from '../../../shell/frame/parts'
 import { openOutside } from '../../../shell/links'
 import { copyText, dotted } from '../../../shell/text'
-import { clockTime } from '../../host-values'
 import { draftFields, quietNote, refreshButton, section, submitted } from '../parts'
 import { runRemoteSetup } from '../remote-setup'
 import type { ServerWorkspace } from '../state'
@@ -92,6 +92,6 @@ function keyView({ publicKey, fingerprint, keyPath }: GithubStatus) {
 function testView({ ok, account, port, checkedAt }: NonNullable<GithubStatus['connection']>) {
   const outcome = ok ? dotted('验证通过', account) : '验证未通过'
   return html`<p id="github-connection" class=${ok ? 'note' : 'form-error'}>
-    ${outcome} · ${port} · ${clockTime(checkedAt * 1_000)}
+    ${outcome} · ${port} · ${clockTime(checkedAt * 1_000, '—')}
   </p>`
 }

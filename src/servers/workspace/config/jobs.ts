@@ -2,6 +2,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { listOf } from '../../../shell/border'
 import type { ManagementJob } from '../../../shell/bridge'
+import { dateAndTime } from '../../../shell/dates'
 import { errorText } from '../../../shell/errors'
 import { whileBusy } from '../../../shell/frame/busy'
 import { openPage } from '../../../shell/frame/dialog'
@@ -9,7 +10,7 @@ import { repeatLoad } from '../../../shell/frame/loads'
 import { toast } from '../../../shell/frame/notices'
 import { commandButton, errorLine, iconButton, loadMoreButton } from '../../../shell/frame/parts'
 import { copyText, dotted, labelOf } from '../../../shell/text'
-import { amount, dateAndTime } from '../../host-values'
+import { amount } from '../../host-values'
 import { renderServerView } from '../../server-view'
 import { setupErrorMessage } from '../labels'
 import { commandView } from '../log'
@@ -52,7 +53,7 @@ function jobRow(state: ServerWorkspace, job: ManagementJob) {
     <i class="dot ${jobMarks[status] ?? 'muted'}"></i>
     <span class="words">
       <b>${managementJobLabel(job)}</b>
-      <small>${dotted(labelOf(jobStatusLabels, status), reached, dateAndTime(created * 1_000))}</small>
+      <small>${dotted(labelOf(jobStatusLabels, status), reached, dateAndTime(created * 1_000, '—'))}</small>
     </span>
     <span class="workspace-controls">
       ${status === 'queued' ? iconButton({ icon: 'x', ...cancel }) : nothing}

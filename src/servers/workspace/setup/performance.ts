@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html'
 import type { PerformanceReport, Usage } from '../../../shell/bridge'
-import { amount, binarySize, clockTime } from '../../host-values'
+import { clockTime } from '../../../shell/dates'
+import { amount, binarySize } from '../../host-values'
 import { quietNote, refreshButton, section } from '../parts'
 import { runRemoteSetup } from '../remote-setup'
 import type { ServerWorkspace } from '../state'
@@ -8,7 +9,7 @@ import type { ServerWorkspace } from '../state'
 /** How much of the host is in use. */
 export function performanceView(state: ServerWorkspace) {
   const { performance: report, busy } = state
-  const end = html`${report ? html`<time class="note mono">${clockTime(report.sampledAt * 1_000)}</time>` : nothing}
+  const end = html`${report ? html`<time class="note mono">${clockTime(report.sampledAt * 1_000, '—')}</time>` : nothing}
     ${refreshButton('刷新性能统计', busy, () => runRemoteSetup(state, 'performance', {}))}`
   if (!report)
     return html`${section('性能统计', quietNote(busy ? '正在采集性能数据…' : '暂无性能数据'), end)}`

@@ -28,12 +28,13 @@ export function escapeHtml(value: unknown): string {
   return String(value ?? '').replace(/[&<>"']/g, character => entities[character]!)
 }
 
-/** 36 lowercase hex digits and hyphens, also on plain HTTP pages, where `randomUUID` is missing. */
+/** A version 4 UUID, also on plain HTTP pages, where `randomUUID` is missing. */
 export function messageId(): string {
   if (crypto.randomUUID) return crypto.randomUUID()
-  const digits = [...crypto.getRandomValues(new Uint8Array(16))].map(byte =>
-    byte.toString(16).padStart(2, '0'),
-  )
+  const bytes = crypto.getRandomValues(new Uint8Array(16))
+  bytes[6] = (bytes[6]! & 0x0f) | 0x40 // the version
+  bytes[8] = (bytes[8]! & 0x3f) | 0x80 // the variant
+  const digits = [...bytes].map(byte => byte.toString(16).padStart(2, '0'))
   return digits.join('').replace(/(.{8})(.{4})(.{4})(.{4})(.{12})/, '$1-$2-$3-$4-$5')
 }
 

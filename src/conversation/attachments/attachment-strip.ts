@@ -29,22 +29,28 @@ function drawStrip(): void {
   const sid = store.current?.id ?? ''
   const pending = pendingAttachments(sid)
   $('attachments').hidden = !store.attachments.length && !pending.length
-  render(html`${store.attachments.map((item, index) => chip(sid, item, index))}${pending}`, $('attachments'))
-  for (const item of store.attachments)
-    if (isImage(item) && !item.localPreview) void fetchImage(sid, item.name)
+  const remove = (item: AttachmentItem) => {
+    store.attachments = store.attachments.filter(other => other !== item)
+    renderAttachments()
+  }
+  render(html`${attachmentCards(sid, store.attachments, remove, drawStrip)}${pending}`, $('attachments'))
+}
+
+type Remove = (item: AttachmentItem) => void
+
+/** The cards of a session's or a group's draft. `redraw` follows when a picture has come from the host. */
+export function attachmentCards(sid: string, items: AttachmentItem[], remove: Remove, redraw: () => void) {
+  for (const item of items) if (isImage(item) && !item.localPreview) void fetchImage(sid, item.name, redraw)
+  return items.map((item, index) => chip(sid, item, index, () => remove(item)))
 }
 
 export const isImage = ({ kind }: AttachmentItem) => !kind || kind === 'image'
 const kindIcons = { file: 'file', skill: 'sparkles', link: 'link' } as const
 const kindNames = { image: '图片', file: '文件', skill: '技能', link: '链接' }
 
-function chip(sid: string, item: AttachmentItem, index: number) {
+function chip(sid: string, item: AttachmentItem, index: number, remove: () => void) {
   const { kind, name, displayName, localPreview } = item
   const picture = localPreview ?? cachedImage(name, sid)
-  const remove = () => {
-    store.attachments = store.attachments.filter(other => other !== item)
-    renderAttachments()
-  }
   return html`<div class=${isImage(item) ? 'attachment' : 'attachment attachment-file'}>
     <button class="attachment-preview" type="button" title=${displayName || `预览图片 ${index + 1}`}
       @click=${() => previewAttachment(sid, item)}>${
@@ -58,14 +64,14 @@ function chip(sid: string, item: AttachmentItem, index: number) {
 }
 
 /** An attachment that comes from an edited message or another device has its picture on the host alone. */
-async function fetchImage(sid: string, name: string): Promise<void> {
+async function fetchImage(sid: string, name: string, redraw: () => void): Promise<void> {
   if (cachedImage(name, sid) || imageLoads.has(imageKey(sid, name))) return
   try {
     await loadImageData(sid, name)
   } catch {
     return // the symbol stays
   }
-  if (store.current?.id === sid && store.attachments.some(item => item.name === name)) drawStrip()
+  if (cachedImage(name, sid)) redraw()
 }
 
 /** Cards of the images that are still on their way to a session or a group. */

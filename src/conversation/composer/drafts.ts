@@ -2,7 +2,7 @@ import { $ } from '../../shell/frame/elements'
 import { provide } from '../../shell/hooks'
 import { profileKey } from '../../shell/host'
 import { store } from '../../shell/store'
-import type { ComposerDraft } from '../../shell/types'
+import type { AttachmentItem, ComposerDraft } from '../../shell/types'
 
 // Unsent words outlive the page: a change of server loads it anew, and a phone ends an app that rests.
 
@@ -21,42 +21,62 @@ export function composerDraft(): ComposerDraft {
   return { text: $<HTMLTextAreaElement>('input').value, attachments, goalInput }
 }
 
+/** What gives the drafts of each kind, by the name under which they are stored. */
+const kinds = new Map<string, () => unknown[]>()
+
+/** Stores what `collect` gives whenever drafts are stored, and returns what a former page has left there. */
+export function keepDrafts<T>(name: string, collect: () => [string, T][]): Map<string, T> {
+  if (globalThis.VantleShare) return new Map()
+  kinds.set(name, collect)
+  try {
+    return new Map(JSON.parse(storage().getItem(profileKey(name)) ?? '[]'))
+  } catch {
+    return new Map() // damaged: there is nothing to restore
+  }
+}
+
 export function storeDrafts(): void {
-  if (globalThis.VantleShare) return
+  for (const [name, collect] of kinds) {
+    try {
+      storage().setItem(profileKey(name), JSON.stringify(collect()))
+    } catch {
+      // Full or forbidden: they live as long as the page.
+    }
+  }
+}
+
+/** A thumbnail is too large to be stored, and the picture is on the host. */
+export function withoutPreviews(items: AttachmentItem[]): AttachmentItem[] {
+  return items.map(item => ({ ...item, localPreview: undefined }))
+}
+
+function sessionDrafts(): [string, StoredDraft][] {
   const drafts = new Map(store.drafts)
   if (store.current) drafts.set(store.current.id, composerDraft())
   const kept: [string, StoredDraft][] = []
   for (const [sid, { text, attachments, goalInput }] of drafts) {
     if (!text && !attachments.length) continue
-    const items = attachments.map(item => ({ ...item, localPreview: undefined })) // too large, and on the host
     const edits = store.queueEdits.get(sid)
     const revision = store.queueEditRevisions.get(sid)
-    kept.push([sid, { text, attachments: items, goalInput, edits, revision }])
+    kept.push([sid, { text, attachments: withoutPreviews(attachments), goalInput, edits, revision }])
   }
-  try {
-    storage().setItem(profileKey('drafts'), JSON.stringify(kept))
-  } catch {
-    // Full or forbidden: they live as long as the page.
-  }
+  return kept
 }
 
 function restoreDrafts(): void {
-  try {
-    const kept: [string, StoredDraft][] = JSON.parse(storage().getItem(profileKey('drafts')) ?? '[]')
-    for (const [sid, { edits, revision, ...draft }] of kept) {
-      store.drafts.set(sid, draft)
-      if (!edits) continue
-      store.queueEdits.set(sid, edits)
-      store.queueEditRevisions.set(sid, revision)
-    }
-  } catch {
-    // Damaged: there is nothing to restore.
+  for (const [sid, stored] of keepDrafts('drafts', sessionDrafts)) {
+    if (!stored) continue
+    const { edits, revision, ...draft } = stored
+    store.drafts.set(sid, draft)
+    if (!edits) continue
+    store.queueEdits.set(sid, edits)
+    store.queueEditRevisions.set(sid, revision)
   }
 }
 
 export function initDrafts(): void {
   provide({ storeDrafts })
-  if (!globalThis.VantleShare) restoreDrafts()
+  restoreDrafts()
   addEventListener('pagehide', storeDrafts)
   document.addEventListener('visibilitychange', () => document.hidden && storeDrafts())
 }

@@ -91,7 +91,7 @@ async function draw(code: Element): Promise<void> {
 
 /** A drawing is seldom as high as its source: the reader stays at the end, or at the text below the block. */
 function holdPlace(block: Element): () => void {
-  const list = block.closest('#messages')
+  const list = block.closest('#messages, #group-feed')
   if (!list) return () => {}
   const atEnd = fromEnd(list) < 2
   const { bottom } = block.getBoundingClientRect()

@@ -24,6 +24,8 @@ export interface RequestPlace {
   answer(response: RequestResponse): void
   /** A choice has changed what the request shows. */
   redraw(): void
+  /** Says why an answer can't be sent yet. By default that is a notice. */
+  complain?(text: string): void
 }
 
 /** The name of a session's request. The ids 7 and "7" belong to two requests. */
@@ -68,14 +70,14 @@ const asText = (value: unknown) => (typeof value === 'string' ? value : JSON.str
 function questionsHtml(
   { description, helpUrl }: PendingRequest['payload'],
   questions: RequestQuestion[],
-  { key, answer, redraw }: RequestPlace,
+  { key, answer, redraw, complain = toast }: RequestPlace,
 ) {
   const texts = () => questions.map((_, position) => store.questionDrafts.get(key)?.[position] ?? '')
   const submit = (event: Event) => {
     event.preventDefault()
     const typed = texts()
     if (typed.some(text => !text.trim())) {
-      toast('请先选择或输入回答')
+      complain('请先选择或输入回答')
       return
     }
     answer({

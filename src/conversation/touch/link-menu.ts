@@ -80,7 +80,7 @@ export function dismissLinkCopyMenu(): void {
 
 /** What can be seen of the text that holds the link: a bar lies over the top of the conversation. */
 function boundsOf(link: Element) {
-  const view = link.closest('#messages, #reader-content, .child-conversation-page')
+  const view = link.closest('#messages, #group-feed, #reader-content, .child-conversation-page')
   if (!view) return undefined
   const { top, bottom, left, right } = view.getBoundingClientRect()
   const bar = view.id === 'messages' ? $('session-title').parentElement!.getBoundingClientRect().bottom : 0

@@ -20,7 +20,20 @@ export function isUnread(session: SessionState, server = activeServerProfile): b
   return (Number(session.completion_seq) || 0) > readMark(conversationReadKey(server, session.id))
 }
 
-function markRead(sid: string, seq: number): void {
+/** How far a conversation of this server has been read. */
+export function conversationMark(sid: string): number {
+  return readMark(conversationReadKey(activeServerProfile, sid))
+}
+
+/** Counts a conversation as read up to `seq`, because its answer was read elsewhere. Nothing is drawn. */
+export function raiseConversationMark(sid: string, seq: number): void {
+  if (seq <= conversationMark(sid)) return
+  writePreference(conversationReadKey(activeServerProfile, sid), String(seq))
+  globalThis.Native?.conversationRead?.(activeServerProfile, sid, seq)
+}
+
+/** The user has read a conversation itself. */
+export function markRead(sid: string, seq: number): void {
   const key = conversationReadKey(activeServerProfile, sid)
   const wasUnread = store.sessions.some(session => session.id === sid && isUnread(session))
   writePreference(key, String(Math.max(seq, readMark(key))))

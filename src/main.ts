@@ -5,6 +5,7 @@ import { initAgentConfig } from './agent-config/index'
 import { initConversation } from './conversation/index'
 import { initFiles } from './files/index'
 import { initGateway } from './gateway/index'
+import { initGroups } from './groups/index'
 import { initNavigation } from './navigation/index'
 import { initRuntime } from './runtime/index'
 import { initServers } from './servers/index'
@@ -25,6 +26,7 @@ initFiles()
 initGateway()
 initSharing()
 initAgentConfig()
+initGroups()
 initSettings()
 initFrameButtons()
 startPage()

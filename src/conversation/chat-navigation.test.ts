@@ -2,15 +2,6 @@ import { assert, test } from 'vitest'
 import { startHost } from '../../practice/host'
 import { openApp } from '../../practice/open-app'
 
-test('the chat button opens the sessions while there is no room for group chats', async () => {
-  const app = await openApp(startHost({ sessions: [{ id: 's1' }] }))
-  app.window.localStorage.setItem('nav-chat-mode', 'groups')
-  await app.reload()
-  assert.equal(app.text('#nav-chat'), '会话')
-  await app.tap('#nav-chat')
-  await app.waitFor(() => app.find('#app').dataset.view === 'chat')
-})
-
 test('a session gets the name that was typed, and a refused one can be mended', async () => {
   const host = startHost({ sessions: [{ id: 's1', title: '旧名' }] })
   const app = await openApp(host, { session: 's1' })

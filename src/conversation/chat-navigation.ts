@@ -43,7 +43,7 @@ function chatMode(): ChatMode {
   return hooks.openPreferredGroupChat && readText(modeKey) === 'groups' ? 'groups' : 'sessions'
 }
 
-function renderChatNavigation(): void {
+export function renderChatNavigation(): void {
   const groups = chatMode() === 'groups'
   const label = groups ? '群聊' : '会话'
   render(html`${icon(groups ? 'users' : 'messages-square')}<span>${label}</span>`, $('nav-chat-face'))
@@ -71,7 +71,6 @@ async function openChatNavigation(): Promise<void> {
       await hooks.openPreferredGroupChat?.()
       return
     }
-    hooks.setChatSidebarMode?.('sessions')
     showSidebar(false)
     await hooks.continueSession?.()
   } catch (error) {

@@ -97,6 +97,7 @@ function open(entry: HomeEntry): void {
 
 /** Back to the open conversation, or to the chat's list of recent ones. */
 export async function continueSession(): Promise<void> {
+  hooks.setChatSidebarMode?.('sessions')
   const sid = store.current?.id
   if (sid && !store.historyReady && store.sessions.some(({ id }) => id === sid)) {
     await selectSession(sid)

@@ -1,0 +1,37 @@
+import './groups.css'
+import { renderChatNavigation } from '../conversation/chat-navigation'
+import { bindSidebarPullRefresh } from '../conversation/touch/pull-refresh'
+import { $ } from '../shell/frame/elements'
+import { lateDoor } from '../shell/frame/late'
+import { provide } from '../shell/hooks'
+import { addGroupAttachment, groupAttachments, initGroupDrafts, insertGroupPrompt } from './drafts'
+import { homeGroupSessions, loadGroups, refreshHomeGroups, startListLoop } from './group-list'
+import { openPreferredGroupChat, setChatSidebarMode, syncGroupNavigation } from './group-mode'
+import { synchronizeGroupSessionReads } from './reads'
+import { renderGroupSidebar } from './sidebar'
+import { uploadNews } from './state'
+
+/** Group chats of several agents. A guest's page has none. */
+export function initGroups(): void {
+  if (globalThis.VantleShare) return
+  const showAgentGroup = lateDoor(() => import('./chat/chat-page'), 'showAgentGroup')
+  provide({
+    showAgentGroup,
+    openHomeGroup: showAgentGroup,
+    openPreferredGroupChat,
+    setChatSidebarMode,
+    syncGroupNavigation,
+    synchronizeGroupSessionReads,
+    renderGroupBadges: renderGroupSidebar,
+    renderGroupAttachments: () => uploadNews.dispatchEvent(new Event('change')),
+    addGroupAttachment,
+    groupAttachments,
+    homeGroupSessions,
+    refreshHomeGroups,
+    insertGroupPrompt,
+  })
+  initGroupDrafts()
+  renderChatNavigation() // it can open groups now
+  bindSidebarPullRefresh($('group-list'), loadGroups)
+  startListLoop()
+}

@@ -6,6 +6,8 @@ import { fileAnswers } from './files'
 import { catalogueAnswers } from './gateway/catalogue'
 import { configurationAnswers } from './gateway/configuration'
 import { madeUpGateway } from './gateway/suppliers'
+import { groupChatAnswers } from './groups/index'
+import { type GroupSeed, seedGroup } from './groups/seeds'
 import { eventAnswers } from './history'
 import { hostSharingAnswers } from './host-sharing'
 import { lifecycleAnswers } from './lifecycle/lifecycle'
@@ -62,6 +64,7 @@ export interface ConnectorOptions {
   /** Without sessions the host shows its demonstration world. */
   sessions?: SessionSeed[]
   projects?: ProjectRecord[]
+  groups?: GroupSeed[]
   /** The agents' own threads in a small world. */
   threads?: HostThread[]
   /** Where a browser reaches the practice pages. */
@@ -110,6 +113,7 @@ const answers: Answers = {
   ...catalogueAnswers,
   ...configurationAnswers,
   ...configAnswers,
+  ...groupChatAnswers,
   ...projectFileAnswers,
 }
 
@@ -126,6 +130,7 @@ export function createConnector(options: ConnectorOptions = {}): Connector {
   const world: World = {
     projects: projects ?? [],
     sessions: new Map(),
+    groups: new Map(),
     threads: options.threads ?? [],
     officePush: { robots: new Map(), deliveries: [] },
     outdated: false,
@@ -148,6 +153,7 @@ export function createConnector(options: ConnectorOptions = {}): Connector {
   }
   if (sessions) smallWorld(world, sessions)
   else demonstration(world)
+  for (const seed of options.groups ?? []) seedGroup(world, seed)
   for (const { path } of world.projects) furnishProject(world.disk, path)
   const caughtUp = pause(0) // agents that are already at work catch up with the present first
   return { world, handle: request => caughtUp.then(() => handle(world, request)) }

@@ -3,15 +3,8 @@ import { base64 } from './disk/bytes'
 import { isInside, normalPath, parentOf } from './disk/disk'
 import { reportPdf } from './disk/samples/pdf'
 import { loginTimeouts } from './disk/samples/texts'
-import {
-  type Answers,
-  type Call,
-  projectPath,
-  Refusal,
-  type StoredFile,
-  sessionOf,
-  type World,
-} from './world'
+import { groupOf } from './groups/records'
+import { type Answers, type Call, projectPath, Refusal, type StoredFile, type World } from './world'
 
 // Files of the host: what was sent to it, and what can be attached to a message.
 
@@ -92,10 +85,13 @@ export const fileAnswers: Answers = {
 }
 
 function store(world: World, { params }: Call, file: StoredFile, name: string): AttachmentItem {
-  sessionOf(world, params.sid)
+  const [, gid] = /^group-(.+)/.exec(params.sid ?? '') ?? []
+  const folder = gid
+    ? `/home/deploy/.vantle/groups/${groupOf(world, gid).id}`
+    : projectPath(world, params.sid)
   world.uploads.set(name, { ...file, sessionId: params.sid })
   const path = `uploads/${name}`
-  return { name, path, absolutePath: `${projectPath(world, params.sid)}/${path}`, size: file.bytes.length }
+  return { name, path, absolutePath: `${folder}/${path}`, size: file.bytes.length }
 }
 
 /** Where the host lets a user look for a folder without asking. */

@@ -22,7 +22,7 @@ export const queueAnswers: Answers = {
     const session = sessionOf(world, params.sid)
     const { id, ...message } = body
     const known = session.messages.get(id)
-    if (!known) take(world, session, id, message, guest)
+    if (!known) take(world, session, id, message, { guest })
     return receipt(session, id)
   },
 
@@ -100,17 +100,24 @@ function taken(session: HostSession, body: MessageBody, status: TakenMessage['st
   return { status, body, revision: session.state.history_revision ?? 0, shown: false }
 }
 
-export function take(world: World, session: HostSession, id: string, body: MessageBody, guest?: Guest): void {
+export function take(
+  world: World,
+  session: HostSession,
+  id: string,
+  body: MessageBody,
+  { guest, channel }: { guest?: Guest; channel?: string } = {},
+): void {
   const { status } = session.state
   if (status === 'archived') throw new Refusal(409, '会话已归档，请先恢复会话')
   if (status === 'deleting') throw new Refusal(409, '会话正在删除')
   const message = { ...taken(session, body, 'queued'), guest }
   session.messages.set(id, message)
   // What the agent takes at once already stands in the conversation.
-  message.shown = isFree(session) && !awaitsSettings(session) && !session.queue.length
+  message.shown =
+    isFree(session) && !awaitsSettings(session) && !session.queue.length && !session.heldBack.has(id)
   session.queue = [
     ...session.queue,
-    { id, status: 'queued', body, revision: 1, display_in_chat: message.shown },
+    { id, status: 'queued', body, channel, revision: 1, display_in_chat: message.shown },
   ]
   emit(world, session, 'queue/updated', { id })
   sendNext(world, session)
@@ -151,7 +158,7 @@ function changeRow(world: World, { params }: Call, change: (row: QueueEntry) => 
   return { queue: queueRows(session) }
 }
 
-function cancel(world: World, session: HostSession, id: string): void {
+export function cancel(world: World, session: HostSession, id: string): void {
   session.queue = session.queue.filter(row => row.id !== id)
   session.messages.set(id, { ...session.messages.get(id)!, status: 'cancelled' })
   emit(world, session, 'queue/cancelled', { id })

@@ -9,7 +9,7 @@ export const pairedToken = 'practice'
 export const connectorVersion = '1.4.2'
 
 export const systemAnswers: Answers = {
-  'GET /health': ({ version }) => ({ ok: true, version }),
+  'GET /health': ({ version, outdated }) => ({ ok: true, version, groupToolJobs: !outdated }),
 
   'POST /pair': (_world, { body }) => {
     if (body.code !== pairingCode) throw new Refusal(403, '配对码不正确')

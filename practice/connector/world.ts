@@ -14,6 +14,7 @@ import type {
 } from '../../src/shell/types'
 import type { Disk } from './disk/disk'
 import type { Gateway } from './gateway/suppliers'
+import type { HostGroup } from './groups/records'
 import type { HostOfficePush } from './office-push'
 import { emptyRuntime, type RuntimeRecords } from './runtime/records'
 import type { Guest, HostShare } from './sharing/records'
@@ -24,6 +25,7 @@ import type { ClaudeProject } from './worlds/claude/project'
 export interface World {
   projects: ProjectRecord[]
   sessions: Map<string, HostSession>
+  groups: Map<string, HostGroup>
   uploads: Map<string, StoredFile>
   disk: Disk
   /** Turns a CAD file into meshes. Without it the host leaves every model to the page. */
@@ -70,6 +72,8 @@ export interface HostSession {
   withdrawn: Set<string>
   requests: OpenRequest[]
   queue: QueueEntry[]
+  /** Rows of the queue that a paused group keeps from the agent. */
+  heldBack: Set<string>
   /** Every message that the host has ever taken, by its id. */
   messages: Map<string, TakenMessage>
   goal: SessionGoal | null
@@ -185,6 +189,7 @@ export function addSession(world: World, state: Partial<SessionState> & { id: st
     withdrawn: new Set(),
     requests: [],
     queue: [],
+    heldBack: new Set(),
     messages: new Map(),
     goal: null,
     runtime: emptyRuntime(),

@@ -2,6 +2,7 @@ import type { MessageBody } from '../../../src/shell/types'
 import { approval, form, questions } from './asking'
 import { backgroundWork } from './background'
 import { fixBug, searchWeb, useTools } from './coding'
+import { handOn } from './handing-on'
 import { linkFiles } from './linking'
 import { carryOutPlan, changeSetting, pursueGoal } from './planning'
 import { subAgents } from './team'
@@ -25,6 +26,7 @@ export const scripts: { word: string; about: string; script: Script }[] = [
     about: '（Claude Code）运行一条长命令和一个工作流，在「任务」里查看',
     script: backgroundWork,
   },
+  { word: '转派', about: '（群聊里）提交一份公共资产，再请下一位成员核对', script: handOn },
   { word: '改配置', about: '从外部修改 Codex 的配置，模型聚合页会发现它', script: changeCodexFile },
   { word: '十分钟', about: '连续工作十分钟，可以排队、补充和中断', script: longRun },
   { word: '重试', about: '模型暂时繁忙，重试后继续', script: retry },

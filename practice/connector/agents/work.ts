@@ -1,4 +1,5 @@
 import { isHeld } from '../../../src/agent-config/effective-settings'
+import { groupTaskDisplay } from '../../../src/conversation/messages/message-text'
 import type { ContentPart, MessageBody, QueueEntry } from '../../../src/shell/types'
 import { emit, sessionTime } from '../events'
 import { reportGoal } from '../runtime/goal'
@@ -23,7 +24,7 @@ export const isCutOff = ({ state }: HostSession) =>
 
 /** Hands the first waiting message to an agent that has nothing to do. One that is being edited lets others pass. */
 export function sendNext(world: World, session: HostSession): void {
-  const row = session.queue.find(row => row.status === 'queued')
+  const row = session.queue.find(row => row.status === 'queued' && !session.heldBack.has(row.id))
   if (!row || !isFree(session)) return
   if (isCutOff(session)) {
     void reconnect(world, session)
@@ -50,7 +51,8 @@ async function reconnect(world: World, session: HostSession): Promise<void> {
 
 /** Gives a message to the session's agent, which works on it until its script ends. */
 export function startTurn(world: World, session: HostSession, row: QueueEntry): void {
-  const { body } = row
+  // The header of a group's task is no part of what the agent is asked.
+  const body = { ...row.body, text: groupTaskDisplay(row.body.text)?.text ?? row.body.text }
   void work(world, session, body, turn => {
     deliver(world, session, row)
     if (turn.agent !== 'claude') searchSettings(world, session, body)

@@ -100,7 +100,7 @@ async function listing(world: World, absolute: string, path: string, { offset = 
   return { kind: 'directory', path, entries, hasMore: all.length > offset + pageSize }
 }
 
-function plain(bytes: Uint8Array, ending: string, editable = false): Omit<DocumentPayload, 'name'> {
+export function plain(bytes: Uint8Array, ending: string, editable = false): Omit<DocumentPayload, 'name'> {
   if (/^(png|jpe?g|gif|webp)$/.test(ending)) {
     if (bytes.length > imageLimit) return { kind: 'binary', truncated: true }
     return { kind: 'image', dataUrl: `data:image/${ending.replace('jpg', 'jpeg')};base64,${base64(bytes)}` }

@@ -9,6 +9,7 @@ import { take } from '../queue'
 import { demonstrateShares } from '../sharing/shares'
 import { addSession, type HostSession, sessionOf, update, type World } from '../world'
 import { agentThreads } from './agent-threads'
+import { demonstrateGroups } from './group-chats'
 import { longConversation } from './long-conversation'
 import { usualSettings } from './models'
 import { type PastItem, writePast } from './past'
@@ -174,6 +175,7 @@ export function demonstration(world: World): void {
     model: `${supplierId(99)}/polaris-2`,
   })
   agentThreads(world)
+  demonstrateGroups(world)
 
   /** The marks of a side chat that has so many seconds left. */
   function sideChat(left: number): Partial<SessionState> {
@@ -234,6 +236,8 @@ const guide: PastItem[] = [
 ${scripts.map(({ word, about }) => `| **${word}** | ${about} |`).join('\n')}
 
 在「对话设置」里可以换模型和权限，任务进行中保存的设置要等这一轮结束；名称里带 **broken** 的模型会应用失败。Claude Code 的两个项目不一样：**data-import** 有很多插件、Hook、记忆和 MCP 服务，**handbook** 没有 Git，还受管理策略限制。
+
+侧边栏底部的「群聊」里，几个 Agent 一起工作：发到群里的消息也按上面的词语执行，「登录改造组」有待处理的审批、可恢复的投递、目标和公共资产。
 
 先点「目标」再发送，Agent 会一直朝这个目标工作。其他消息会得到一句简短的回答。想看看弱网和断网时的样子，可以在启动练习服务器的终端里按回车，关闭或恢复连接服务。`,
   },

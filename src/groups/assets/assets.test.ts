@@ -1,0 +1,29 @@
+import { assert, test } from 'vitest'
+import { addAsset } from '../../../practice/connector/groups/assets'
+import { groupPath, openGroup, openTool } from '../../../practice/harness/group-steps'
+
+test('a text is handed in once and read; what no reader shows is marked', async () => {
+  const { app, host, group } = await openGroup()
+  addAsset(host.world, group, { id: 'a/b?', title: '备份', text: '\0' })
+  host.fail(`GET ${groupPath}/assets`, 503, '磁盘繁忙')
+  await openTool(app, '#group-assets')
+  await app.sees('磁盘繁忙', '#modal')
+  assert.notInclude(app.text('#modal'), '正在加载')
+  await app.tap('重试')
+  await app.tap('.group-asset')
+  await app.sees('不支持应用内预览')
+
+  await app.tap('提交文档')
+  await app.type('#group-asset-title', '结论')
+  await app.type('#group-asset-text', '可以上线')
+  host.loseReply(`POST ${groupPath}/assets`)
+  await app.tap('提交产物')
+  await app.waitFor(() => app.text('#form-error'), 'the failure')
+  await app.tap('提交产物')
+  await app.sees('2 个文件')
+
+  await app.tap('.group-asset:enabled')
+  await app.sees('可以上线', '#document-reader')
+  await app.tap('#reader-back')
+  await app.waitFor(() => app.find('.group-asset:disabled'), 'the list')
+})

@@ -1,0 +1,51 @@
+import { assert, test } from 'vitest'
+import {
+  draftText,
+  gid,
+  groupPath,
+  openGroup,
+  openTool,
+  sendToGroup,
+} from '../../../practice/harness/group-steps'
+import { choose } from '../../../practice/harness/server-steps'
+import { cached } from '../../shell/sync/cache'
+
+test('a save is a success only when the host reports what was sent', async () => {
+  const { app, host, group } = await openGroup()
+  await sendToGroup(app, '查一下')
+  await openTool(app, '#group-settings')
+  await choose(app, 'group-paused', '暂停派发')
+  host.fail(`PATCH ${groupPath}`, 200) // it answers, and changes nothing
+  await app.tap('#group-settings-save')
+  await app.sees('未确认保存成功', '#form-error')
+  await app.tap('#group-settings-save')
+  await app.sees('派发已暂停', '#group-chat-subtitle')
+
+  await openTool(app, '#group-settings')
+  await app.tap('新一轮继续')
+  await app.waitFor(() =>
+    draftText(app).startsWith(`继续群任务（原消息 ${group.messages[0]!.id}）：查一下\n`),
+  )
+  assert.isTrue(app.find<HTMLButtonElement>('#group-submit').disabled)
+})
+
+test('a dissolved group leaves nothing on the device, also when the dialog was left meanwhile', async () => {
+  const { app, host } = await openGroup({ messages: ['早'] })
+  const snapshot = () => cached(`conversation:group:legacy:${gid}`)
+  await app.type('#group-text', '没写完')
+  await openTool(app, '#group-settings')
+  await app.sees('最近协作用量')
+  assert.exists(await snapshot())
+  await app.tap('解散群聊')
+  const release = host.hold(`DELETE ${groupPath}`)
+  await app.tap('确认解散')
+  await app.tap('#close-modal')
+  release()
+  await app.sees('群聊已解散', '#toast')
+
+  assert.isNull(await snapshot())
+  const stored = [localStorage, sessionStorage].flatMap(storage => Object.entries(storage).map(String))
+  const kept = stored.filter(entry => entry.includes(gid) && !entry.startsWith('request-diagnostics'))
+  assert.deepEqual(kept, [])
+  assert.notInclude(app.text('#group-list'), '发布小组')
+})

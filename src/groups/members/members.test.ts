@@ -1,0 +1,84 @@
+import { assert, test } from 'vitest'
+import { groupPath, openGroup } from '../../../practice/harness/group-steps'
+import { choose } from '../../../practice/harness/server-steps'
+
+const member = `${groupPath}/members/s1`
+
+test('the editor sends only what has changed, and settings wait while the member works', async () => {
+  const sessions = [{ id: 's1', model: 'atlas-5', status: 'running' as const }, { id: 's2' }]
+  const { app, host, group, bodies } = await openGroup({}, { sessions })
+  await app.tap('#group-members')
+  await app.tap('阿青的设置')
+  await choose(app, 'group-edit-color', '琥珀')
+  await app.tap('#group-edit-save')
+  await app.tap('阿青的设置')
+  assert.equal(group.members[0]!.color, '#d18a39')
+  assert.isEmpty(bodies(`POST ${member}/config`))
+
+  await app.tap('权限')
+  await choose(app, 'group-edit-sandbox', '完全访问')
+  await app.tap('#group-edit-save')
+  await app.sees('设置已托管', '#toast')
+  assert.deepEqual(bodies(`POST ${member}/config`), [{ sandbox: 'danger-full-access', approval: 'never' }])
+
+  host.session('s1').gateway = true
+  await app.tap('阿青的设置')
+  await app.sees('已保存，下一轮生效')
+  await app.tap('模型')
+  await choose(app, 'group-edit-source', '沿用原生配置')
+  await app.tap('#group-edit-save')
+  await host.received('PUT /sessions/s1/model-gateway')
+  assert.hasAllKeys(bodies('PUT /sessions/s1/model-gateway')[0], ['model', 'nativeModel'])
+})
+
+test('tools load once after a lost reply, a waiting job can be cancelled, and a member is removed', async () => {
+  const { app, host, group, bodies } = await openGroup(
+    {},
+    { sessions: [{ id: 's1', status: 'running' }, { id: 's2' }] },
+  )
+  await app.tap('#group-members')
+  await app.tap('阿青的设置')
+  await app.tap('操作')
+  await host.received(`GET ${member}/tools-load`)
+  host.loseReply(`POST ${member}/tools-load`)
+  await app.tap('#group-tools')
+  await app.waitFor(() => app.text('#form-error'), 'the failure')
+  await app.tap('#group-tools')
+  await app.tap('取消等待加载')
+  await app.sees('已取消加载群工具')
+  const [first, second] = bodies(`POST ${member}/tools-load`)
+  assert.deepEqual(second, first)
+
+  host.endTurn('s1')
+  await app.tap('#group-tools')
+  await app.sees('群工具已加载')
+
+  await app.tap('移出群聊')
+  await app.tap('确认移出')
+  await app.sees('1 位成员', '#modal')
+  assert.deepEqual(
+    group.members.map(({ id }) => id),
+    ['s2'],
+  )
+})
+
+test('a member’s session is read page by page from the group, which marks it read', async () => {
+  const items = Array.from({ length: 60 }, (_, at) => ({ text: `第 ${at + 1} 步。` }))
+  const { app, host } = await openGroup(
+    { messages: ['好了'] },
+    { sessions: [{ id: 's1', items }, { id: 's2' }] },
+  )
+  await app.tap('查看 阿青 的会话')
+  await app.sees('第 60 步。', '#child-feed')
+  assert.equal(localStorage.getItem('conversation-read:["legacy","s1"]'), String(host.session('s1').seq))
+
+  host.rewind('s1', 's1-60')
+  app.find('#child-feed').scrollTop = 0
+  await app.sees('会话记录已更新', '#modal')
+  await app.tap('回到最新消息')
+  await app.waitFor(() => !app.text('#child-feed').includes('第 60 步。'))
+  app.find('#child-feed').scrollTop = 0
+  await app.sees('第 1 步。', '#child-feed')
+  await app.tap('返回群聊')
+  await app.waitFor(() => !app.find<HTMLDialogElement>('#modal').open)
+})

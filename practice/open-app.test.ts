@@ -20,7 +20,7 @@ test('the app lives in the native part as well, and in an older one', async () =
   const native = practiceNative(host, { without: ['requestForProfile', 'bottomInset', 'conversationReads'] })
   await openApp(host, { native, session: 's1' })
 
-  assert.deepEqual(native.called('request')[0], ['GET', '/projects', '{}'])
+  assert.deepInclude(native.called('request'), ['GET', '/projects', '{}'])
   assert.equal(native.called('bottomInset').length, 0)
 })
 

@@ -3,7 +3,7 @@ import { test } from 'vitest'
 import type { EventBatch, HistoryPage, QueueEntry, QueueReceipt, SessionState } from '../../src/shell/types'
 import { type PracticeHost, startHost } from '../host'
 import { scripts } from './agents/scripts'
-import { demoId } from './worlds/demonstration'
+import { demoId } from './worlds/demo-id'
 
 async function ask<T>(host: PracticeHost, call: string, body?: unknown): Promise<T> {
   const [method = '', path = ''] = call.split(' ')
@@ -46,7 +46,7 @@ test('the demonstration shows sessions in every status and agents that wait for 
   const statuses = new Set(sessions.map(session => session.status))
   assert.equal(statuses.size, 11, [...statuses].join())
   const waiting = sessions.filter(session => session.request_count).map(session => session.id)
-  assert.deepEqual(waiting.sort(), ['login', 'nightly', 'release'].map(demoId))
+  assert.deepEqual(waiting.sort(), ['login', 'nightly', 'release', 'tester'].map(demoId))
 })
 
 test('an agent answers in small pieces that make up the conversation', async () => {

@@ -9,6 +9,7 @@ import { take } from '../queue'
 import { demonstrateShares } from '../sharing/shares'
 import { addSession, type HostSession, sessionOf, update, type World } from '../world'
 import { agentThreads } from './agent-threads'
+import { demoId } from './demo-id'
 import { demonstrateGroups } from './group-chats'
 import { longConversation } from './long-conversation'
 import { usualSettings } from './models'
@@ -25,10 +26,6 @@ const projects: ProjectRecord[] = [
 
 /** Their last answer is news to whoever comes here for the first time. */
 const unread = new Set(['search-tests', 'reconcile'])
-
-/** The id of a session by its name here: 32 hex digits, as a real connector's, so that it has a work view. */
-export const demoId = (name: string) =>
-  name.replace(/./g, letter => letter.charCodeAt(0).toString(16)).padEnd(32, '0')
 
 const minute = 60
 const hour = 60 * minute

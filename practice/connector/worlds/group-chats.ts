@@ -3,6 +3,7 @@ import { dispatch, rounds } from '../groups/dispatch'
 import { type HostGroup, type HostMember, type HostTask, nowOf, post } from '../groups/records'
 import { seedGroup } from '../groups/seeds'
 import { addSession, sessionOf, update, type World } from '../world'
+import { demoId } from './demo-id'
 import { usualSettings } from './models'
 import { type PastItem, writePast } from './past'
 
@@ -44,7 +45,7 @@ export function demonstrateGroups(world: World): void {
   for (const { id, name, project } of crew) {
     const { agent } = world.projects.find(({ id }) => id === project)!
     const session = addSession(world, {
-      id,
+      id: demoId(id),
       project_id: project,
       title: `登录改造组 · ${name}`,
       ...usualSettings(agent),
@@ -57,6 +58,7 @@ export function demonstrateGroups(world: World): void {
   }
   const members = crew.map(({ id, name, role, color }) => ({
     id,
+    session_id: demoId(id),
     name,
     role,
     color,
@@ -132,11 +134,11 @@ function busy(world: World, group: HostGroup): void {
     [reviewer, '第 1 轮留下的疑问已经核实，不影响上线。', group.messages[0]!.id],
     [architect, conclusion, last.id],
   ] as const) {
-    const event_seq = sessionOf(world, member.id).seq
-    group.links.push({ seq: say(member, text, { reply_to }).seq, session_id: member.id, event_seq })
+    const event_seq = sessionOf(world, member.session_id).seq
+    group.links.push({ seq: say(member, text, { reply_to }).seq, session_id: member.session_id, event_seq })
   }
 
-  const testing = sessionOf(world, tester.id)
+  const testing = sessionOf(world, tester.session_id)
   update(testing, { completion_seq: 0 })
   testing.ago = 2 * minute
   dispatch(
@@ -186,7 +188,7 @@ function shareAssets(world: World, group: HostGroup): void {
     const member = group.members[at % group.members.length]!
     const source = {
       source_name: member.name,
-      source_agent: sessionOf(world, member.id).state.agent,
+      source_agent: sessionOf(world, member.session_id).state.agent,
       source_kind: 'file',
     }
     const inProject = !path.startsWith('/')

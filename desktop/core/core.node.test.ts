@@ -30,7 +30,7 @@ function startCore(...seeds: ServerSeed[]) {
     return core
   }
   const core = start()
-  return { core, page: corePage(core), machine: machines[0]!, start }
+  return { core, page: corePage(core), machine: machines[0]!, platform, start }
 }
 
 test('a save keeps of trust, token and credentials only what still belongs to the address', async () => {
@@ -89,6 +89,35 @@ test('a probe and a diagnosis tell what is the matter with a server', async () =
     assert.equal([ssh, agent, ...sessions.map(({ id }) => id)].join(' '), probe)
     assert.equal(checks.map(({ code, state }) => code ?? state).join(' '), agentChecks)
   }
+})
+
+test('a refused login rests until the server is saved or the user asks, so that nobody is banned', async () => {
+  const { page, platform } = startCore({ id: 'a', password: 'right' })
+  const login = vi.spyOn(platform, 'login')
+  const lookAround = () =>
+    Promise.allSettled([
+      page.call('serverProbe', 'a'),
+      page.call('requestForProfile', 'a', 'GET', '/sessions', '{}'),
+      page.call('remoteSetup', 'a', 'management-sync', {}),
+    ])
+  const causes = [
+    () => page.save({ id: 'a', password: 'wrong' }),
+    () => page.call('sshConnect', 'a', 80, 24),
+    () => page.call('serverDiagnose', 'a', 'ssh-auth'),
+    () => page.call('remoteSetup', 'a', 'detect', {}),
+    () => page.call('portForward', 'a', 'save', { name: '服务', remoteHost: '::1', remotePort: 80 } as never),
+  ]
+  for (const cause of causes) {
+    login.mockClear()
+    await cause().catch(() => {})
+    await lookAround()
+    await lookAround()
+    assert.lengthOf(login.mock.calls, 1, String(cause))
+  }
+  assert.include((await page.call('serverProbe', 'a')).navigationError, '已暂停自动重试')
+
+  await page.save({ id: 'a', password: 'right' })
+  assert.equal((await page.call('serverProbe', 'a')).agent, 'online')
 })
 
 test('a bare host is trusted, gets its tools and a connector, and the page never sees the token', async () => {

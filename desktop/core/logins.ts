@@ -1,6 +1,6 @@
 import type { HostKeyPrompt } from '../../src/shell/bridge'
 import { Failure, failureDetails } from './failure'
-import type { Machine, Platform } from './platform'
+import type { Credentials, Machine, Platform } from './platform'
 import { type Server, type ServerStore, sameLogin } from './server-store'
 
 /** The server has shown a key that the user has not trusted. */
@@ -24,6 +24,9 @@ export function needsUser(error: unknown): boolean {
   return ['ssh-auth', 'host-key', 'credentials', 'UnknownProfile'].includes(failureDetails(error).exception)
 }
 
+const resting = () =>
+  new Failure('SSH 登录失败，已暂停自动重试。请核对用户名、密码或密钥后保存，或运行“诊断”', 'ssh-auth')
+
 /** From 1 s up to 30 s. */
 export const retryDelay = (tries: number) => Math.min(30_000, 1_000 * 2 ** tries)
 
@@ -34,20 +37,25 @@ export class Logins {
   #shared = new Map<string, Promise<Machine>>()
   /** The host key that each server has shown last. */
   #shown = new Map<string, string>()
+  /** The servers that have refused the stored credentials. Each probe and poll would be one more wrong password. */
+  #refused = new Set<string>()
 
   constructor(platform: Platform, servers: ServerStore) {
     this.#platform = platform
     this.#servers = servers
     servers.watch((before, after) => {
       const moved = !after || !sameLogin(before, after)
+      this.wake(before)
       if (moved) this.#shown.delete(before.id)
       if (moved || (hasCredentials(before) && !hasCredentials(after))) this.#end(before.id)
     })
   }
 
+  /** After a refusal it tries no more, until the server is saved or the user asks. */
   shared(server: Server): Promise<Machine> {
     const standing = this.#shared.get(server.id)
     if (standing) return standing
+    if (this.#refused.has(server.id)) return Promise.reject(resting())
     const login = this.fresh(server)
     const forget = () => this.#shared.get(server.id) === login && this.#shared.delete(server.id)
     this.#shared.set(server.id, login)
@@ -55,8 +63,34 @@ export class Logins {
     return login
   }
 
+  /** The same, for what the user has just asked for. */
+  asked(server: Server): Promise<Machine> {
+    this.wake(server)
+    return this.shared(server)
+  }
+
+  /** Allows one more try. */
+  wake({ id }: Server): void {
+    this.#refused.delete(id)
+  }
+
   /** A login of its own, to learn whether one can be made. The caller closes it. */
-  async fresh(server: Server, credentials = this.#servers.credentials(server)): Promise<Machine> {
+  async fresh(server: Server): Promise<Machine> {
+    const stored = this.#servers.find(server.id)
+    try {
+      const machine = await this.withCredentials(server, this.#servers.credentials(server))
+      this.wake(server)
+      return machine
+    } catch (error) {
+      // A server takes its time over a wrong password: the right one may have been saved meanwhile.
+      const unchanged = this.#servers.find(server.id) === stored
+      if (unchanged && failureDetails(error).exception === 'ssh-auth') this.#refused.add(server.id)
+      throw error
+    }
+  }
+
+  /** The same with other credentials. It says nothing of the stored ones. */
+  async withCredentials(server: Server, credentials: Credentials): Promise<Machine> {
     const { host, port, username, remoteSystem: system, wslDistribution } = server
     let shown = ''
     const trusts = (fingerprint: string) => {

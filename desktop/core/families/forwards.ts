@@ -105,6 +105,7 @@ export function forwards({ servers, logins, platform, pages }: Ground): Family {
   function put(rule: Rule): Extra {
     rules.set(withRow(rules.value, rule))
     halt(rule.id)
+    if (rule.enabled) logins.wake(servers.get(rule.profile))
     return {}
   }
 

@@ -29,7 +29,7 @@ export function keys({ servers, logins, platform }: Ground): Family {
 
   /** The profile switches only once a login with the key has worked. */
   async function use(server: Server, key: StoredKey): Promise<Extra> {
-    const machine = await logins.fresh(server, servers.keyCredentials(key))
+    const machine = await logins.withCredentials(server, servers.keyCredentials(key))
     machine.close()
     servers.put({ ...servers.still(server, sameLogin), auth: 'key', keyId: keyOf(key.id).id })
     return { profiles: servers.list() }
@@ -47,7 +47,7 @@ export function keys({ servers, logins, platform }: Ground): Family {
     async install({ profileId, id, password }) {
       const [server, key] = [servers.get(profileId), keyOf(id)]
       if (!password) throw new Failure('请填写服务器密码')
-      const machine = await logins.fresh(server, { password: text(password, '服务器密码') })
+      const machine = await logins.withCredentials(server, { password: text(password, '服务器密码') })
       await machine.authorize(key.publicKey).finally(() => machine.close())
       return use(server, key).catch(error => {
         if (!(error instanceof Failure) || error.code !== 'ssh-auth') throw error

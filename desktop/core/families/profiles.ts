@@ -47,6 +47,7 @@ export function profiles({ servers, connectors, logins, platform }: Ground): Fam
   async function tokenFor(server: Server, code: unknown): Promise<string> {
     const body = JSON.stringify({ code: filled(code, '配对码', 200) })
     const unpaired = servers.withSecret(server, 'token', '')
+    logins.wake(server)
     const reply = await connectors.ask<{ token?: unknown } | null>(unpaired, 'POST', '/pair', body)
     if (typeof reply?.token === 'string' && /^[!-~]+$/.test(reply.token)) return reply.token
     throw new Failure('连接服务没有返回配对凭据，请核对 Agent 地址', 'response')

@@ -47,7 +47,7 @@ export function setup(ground: Ground): Family {
     const progress: Progress = (percent, label) => rows.progress(row, percent, label)
     let begun = false
     try {
-      const ask = asking(server, await logins.shared(server))
+      const ask = asking(server, await logins.asked(server))
       begun = true
       let reply: RemoteSetupReply
       if (action === 'install') reply = await install(ask, tools, 'tools' in body, progress)

@@ -15,7 +15,7 @@ export function sshFiles({ servers, logins }: Ground): Family {
       async sshFiles(_caller, profile, json) {
         const request = fields(json)
         const [action, path] = [actionOf(actions, request.action), pathOf(request.path)]
-        const machine = await logins.shared(servers.get(profile))
+        const machine = await logins.asked(servers.get(profile))
         return action(machine.files, path, request)
       },
     },

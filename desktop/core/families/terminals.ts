@@ -44,7 +44,8 @@ export function terminals({ servers, logins, pages, changed }: Ground): Family {
   }
 
   async function connect(profile: string, columns: number, rows: number, cli?: WindowsCliTarget) {
-    const { id: profileId, name } = servers.get(profile)
+    const server = servers.get(profile)
+    const { id: profileId, name } = server
     const info = {
       id: newId(),
       name,
@@ -54,6 +55,7 @@ export function terminals({ servers, logins, pages, changed }: Ground): Family {
       sessionId: cli?.session_id,
     }
     const terminal: Terminal = { info, output: new Output(), cli, line: 0 }
+    logins.wake(server)
     await startShell(terminal)
     const siblings = [...open.values()].filter(other => other.info.profileId === profileId)
     open.set(info.id, terminal)

@@ -30,7 +30,7 @@ export function tmux({ servers, logins }: Ground): Family {
     calls: {
       sshTmux(_caller, profile, action, target) {
         const stopped = oneOf(action, '操作', ['list', 'stop']) === 'stop' && tmuxTarget(target)
-        return logins.shared(servers.get(profile)).then(async machine => {
+        return logins.asked(servers.get(profile)).then(async machine => {
           if (stopped) await machine.stopTmux(stopped)
           return list(machine)
         }, promptOf)

@@ -75,6 +75,8 @@ test('nothing gets through without the key, from another origin or under another
     socket.send('null')
     await once(socket, 'close')
   }
+  const [rebound] = await once(get(app.browser, { headers: { Host: 'rebound.example' } }), 'response')
+  assert.equal(rebound.resume().statusCode, 403, 'the browser mode too')
   assert.equal((await fetch(app.desktop)).headers.get('Content-Security-Policy'), "frame-ancestors 'none'")
   assert.equal((await fetch(`http://${host}/..%2Fpackage.json`)).status, 404)
 })

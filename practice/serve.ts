@@ -7,7 +7,7 @@ import { gzipSync } from 'node:zlib'
 import { createCore } from '../desktop/core/core'
 import { desktopApp } from '../desktop/node/app'
 import { bridgeServer } from '../desktop/node/bridge-server'
-import { acceptsGzip, answering, htmlType, serveFile } from '../desktop/node/built-files'
+import { acceptsGzip, answering, htmlType, refuse, serveFile } from '../desktop/node/built-files'
 import { foldersOf } from '../desktop/node/data-folder'
 import { readConnectorPackage } from '../desktop/node/host-setup'
 import { nodePlatform } from '../desktop/node/platform'
@@ -108,6 +108,10 @@ async function answer(
   signal: AbortSignal,
 ): Promise<void> {
   const { method = 'GET', url = '/', headers } = request
+  // The pairing code is no secret. A site whose name leads here would read the folder of PRACTICE_FILES.
+  if (!/^(127\.0\.0\.1|localhost)(:\d+)?$/.test(headers.host ?? '')) {
+    return refuse(response, 403, '请打开 npm start 显示的完整地址')
+  }
   const practicePage = authorizationPage(url)
   if (practicePage) return void response.writeHead(200, { 'Content-Type': htmlType }).end(practicePage)
   if (!isHostCall(url)) return servePage(request, response)

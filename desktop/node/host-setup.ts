@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { strFromU8, unzipSync } from 'fflate'
 import type { SetupAction, SetupCommandLog } from '../../src/shell/bridge'
+import { within } from '../core/connectors'
 import type { MachineReply } from '../core/platform'
 
 /**
@@ -38,6 +39,7 @@ interface Message {
 
 const mark = '@@vantle '
 const logLimit = 64 * 1024
+const pythonLimit = 15 * 60_000
 const scriptFolder = join(import.meta.dirname, 'host_setup')
 const provisioning = join(import.meta.dirname, '../../src/servers/provisioning')
 
@@ -114,7 +116,8 @@ function messageReader(hear: (message: Message) => void): (text: string) => void
 async function installPython(exec: Exec): Promise<MachineReply> {
   const script = readFileSync(join(provisioning, 'remote_python.sh'), 'utf8')
   let output = ''
-  const log = await logged(exec, 'sh -s', script, text => (output += text))
+  // A package manager may wait for a lock for ever, and a shell script can set it no limit.
+  const log = await within(pythonLimit, () => logged(exec, 'sh -s', script, text => (output += text)))
   const verdict = parsed<MachineReply>(lastLine(output))
   if (log.exitCode === 0 && verdict?.ok) return { ...verdict, logs: [log] }
   return { ok: false, error: `Python 安装失败：${lastLine(log.output) || '请查看执行日志'}`, logs: [log] }

@@ -62,6 +62,7 @@ function openEmulator(record: TerminalItem): DrawnTerminal {
   term.loadAddon(fit)
   term.loadAddon(new Unicode11Addon())
   term.unicode.activeVersion = '11' // an emoji takes two cells
+  skipFatalErase(term)
   const element = Object.assign(document.createElement('div'), {
     className: 'terminal-instance',
     hidden: true,
@@ -81,6 +82,16 @@ function openEmulator(record: TerminalItem): DrawnTerminal {
   attachTerminalTouchScroll(item)
   startPump()
   return item
+}
+
+/** xterm 6.0 throws when it is to erase up to the very last cell, and never parses another byte after that. */
+function skipFatalErase(term: Terminal): void {
+  for (const prefix of [undefined, '?']) {
+    term.parser.registerCsiHandler({ prefix, final: 'J' }, ([mode]) => {
+      const { active } = term.buffer
+      return mode === 1 && active.cursorX + 1 >= term.cols && !active.getLine(active.cursorY + 1)
+    })
+  }
 }
 
 /** The browser's own paste takes the same way as ours. */

@@ -45,6 +45,7 @@ test('a trusted server takes keys, the Ctrl latch and pastes, until its line is 
   assert.isTrue(app.document.activeElement?.matches('.xterm textarea'))
 
   shell.received = ''
+  shell.print('\x1b[999;999H\x1b[1J\x1b[H') // an erase that xterm doesn't survive by itself
   shell.print('\x1b[?2004h括号')
   await terminalShows(app, '括号')
   await app.tap('#terminal-paste')

@@ -42,7 +42,8 @@ export function showPane(tty: Tty, pane: Pane, left: () => void): Screen {
     scrolled = Math.max(0, Math.min(scrolled, all.length - height))
     const rows = all.slice(0, all.length - scrolled).slice(-height)
     const [bar] = wrapped(`[${pane.title}] ${scrolled ? `向上 ${scrolled} 行` : '模拟画面'}`, tty.columns - 1)
-    const picture = `\x1b[${tty.rows}H\x1b[2K\x1b[7m${bar}\x1b[0m\x1b[${height};${tty.columns}H\x1b[1J\x1b[H${rows.join('\r\n')}`
+    const foot = `\x1b[${tty.rows}H\x1b[7m${bar}\x1b[0m`
+    const picture = `\x1b[2J${foot}\x1b[H${rows.join('\r\n')}`
     if (attached && picture !== shown) tty.print(picture)
     shown = picture
   }

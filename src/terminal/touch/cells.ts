@@ -28,6 +28,12 @@ export function cornerOf(term: Terminal, { x: column, y: row }: { x: number; y: 
   }
 }
 
+/** The first cell of the selection, and the one after its last. */
+export function selectedCells(term: Terminal): { start: number; end: number } | undefined {
+  const { start, end } = term.getSelectionPosition() ?? {}
+  return start && end && { start: start.y * term.cols + start.x, end: end.y * term.cols + end.x }
+}
+
 /** From `start` up to `end`, which is left out. Half of a wide character takes its other half along. */
 export function selectCells(term: Terminal, start: number, end: number): void {
   const isSecondHalf = (cell: number) => cellAt(term, cell)?.getWidth() === 0

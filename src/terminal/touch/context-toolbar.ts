@@ -6,7 +6,7 @@ import { iconButton } from '../../shell/frame/parts'
 import type { Place } from '../../shell/frame/selection-handles'
 import { showTerminalPaste } from '../page/terminal-sheets'
 import { type DrawnTerminal, isOnScreen } from '../terminals'
-import { clamp, selectTerminalWord, terminalCell } from './cells'
+import { clamp, selectedCells, selectTerminalWord, terminalCell } from './cells'
 import { copyTerminalSelection, enterSelectionMode, showLatestOutput } from './selection'
 
 /** To the window's edges, and to a finger below. */
@@ -29,7 +29,9 @@ export function openTerminalContext(item: DrawnTerminal, at: Place): void {
   hideTerminalContext()
   globalThis.Native?.hideKeyboard?.()
   getSelection()?.removeAllRanges()
-  if (!item.selectionMode) term.clearSelection()
+  // What a mouse has selected and then clicks on stays: it has no other way to copy that.
+  const { start = 0, end = 0 } = selectedCells(term) ?? {}
+  if (!item.selectionMode && (cell < start || cell >= end)) term.clearSelection()
 
   function takeWord(): void {
     if (!term.hasSelection()) selectTerminalWord(term, cell)

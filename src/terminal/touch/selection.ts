@@ -6,7 +6,7 @@ import { type SelectionOwner, showSelectionHandles } from '../../shell/frame/sel
 import { copyText } from '../../shell/text'
 import { controls } from '../page/surface'
 import { activeEmulator, allTerminals, type DrawnTerminal, hasEmulator, isOnScreen } from '../terminals'
-import { cornerOf, lineCounter, screenOf, selectCells, terminalCell } from './cells'
+import { cornerOf, lineCounter, screenOf, selectCells, selectedCells, terminalCell } from './cells'
 
 /** Characters. */
 const longestCopy = 262_144
@@ -93,10 +93,9 @@ function selectionOwner(term: Terminal): SelectionOwner {
       return { start: cornerOf(term, range.start), end: cornerOf(term, range.end) }
     },
     move(side, x, y) {
-      const range = term.getSelectionPosition()
-      if (!range) return
-      const start = range.start.y * term.cols + range.start.x
-      const end = range.end.y * term.cols + range.end.x
+      const selected = selectedCells(term)
+      if (!selected) return
+      const { start, end } = selected
       const cell = terminalCell(term, { x, y })
       if (side === 'start') selectCells(term, Math.min(cell, end - 1), end)
       else selectCells(term, start, Math.max(start, cell) + 1)

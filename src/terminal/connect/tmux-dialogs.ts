@@ -20,7 +20,9 @@ export function showTmuxConnections(profileId: string): void {
   const row = ({ name, target, windows, attached }: TmuxSessionRow) =>
     html`<button class="row" type="button" @click=${() => connectAgain({ profileId, tmuxTarget: target })}>
       ${statusDot('online')}
-      <span class="words"><b>${name}</b><small>${windows} 个窗口 · ${attached ? '已连接' : '后台运行'}</small></span>
+      <span class="words">
+        <b>${name}</b><small>${windows} 个窗口 · ${attached ? '已连接' : '后台运行'}</small>
+      </span>
     </button>`
 
   function sessionsView({ installed, sessions }: TmuxList) {

@@ -26,8 +26,9 @@ export function askToTrust(
         return again()
       },
     )
+  const warning = changed ? html`<span>与此前保存的指纹不一致，请核对服务器身份。</span>` : nothing
   page.draw(html`
-    ${hostKeyView(prompt, { end: changed ? html`<span>与此前保存的指纹不一致，请核对服务器身份。</span>` : nothing })}
+    ${hostKeyView(prompt, { end: warning })}
     <div class="dialog-actions">
       ${commandButton({ text: '信任此主机并连接', icon: 'shield-check', primary: true, danger: changed, click: trust })}
     </div>`)

@@ -7,7 +7,8 @@ import { scrollModeNames, showTerminalPaste, showTerminalScrollModes } from './t
 /** The keys that a phone lacks. None of them takes the focus from the terminal. */
 export function keyBarView() {
   const item = activeItem()
-  return html`<div id="terminal-keys" ?hidden=${!item} @pointerdown=${(event: Event) => event.preventDefault()}>
+  return html`<div id="terminal-keys" ?hidden=${!item}
+    @pointerdown=${(event: Event) => event.preventDefault()}>
     <button id="terminal-scroll-mode" type="button" title="滚动方式：${scrollModeNames[item?.scrollMode ?? 'auto']}"
       aria-label="滚动方式" @click=${showTerminalScrollModes}>${icon('mouse')}</button>
     ${key('/', '斜杠', '/')}

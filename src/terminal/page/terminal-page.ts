@@ -96,7 +96,12 @@ function draw(): void {
     </div>
     <div id="terminal-empty" class="empty" ?hidden=${Boolean(active)}>
       ${icon('square-terminal')}<b>暂无终端连接</b>
-      ${commandButton({ id: 'terminal-empty-connect', text: '连接服务器', disabled: busy, click: chooseTerminalServer })}
+      ${commandButton({
+        id: 'terminal-empty-connect',
+        text: '连接服务器',
+        disabled: busy,
+        click: chooseTerminalServer,
+      })}
     </div>
     ${notice ?? nothing}
     ${active && !active.term && restoreError ? failureBanner(restoreError, restoreEmulators) : nothing}

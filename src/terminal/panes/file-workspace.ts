@@ -41,7 +41,14 @@ function draw(): void {
   const view = html`
     <header class="page-head">
       <div class="ssh-file-host">
-        ${choice({ label: '已连接主机', prompt: '已连接主机', value: host, options, disabled: busy || !options.length, change: browse })}
+        ${choice({
+          label: '已连接主机',
+          prompt: '已连接主机',
+          value: host,
+          options,
+          disabled: busy || !options.length,
+          change: browse,
+        })}
       </div>
       ${iconButton({ icon: 'columns-2', title: '切换双栏', pressed: dual, click: split })}
       ${iconButton({ icon: 'square-terminal', title: '返回终端', click: () => hooks.openTerminal?.() })}
@@ -71,8 +78,20 @@ function paneView(pane: SshFilePane) {
       <button class="icon" type="submit" title="打开目录" aria-label="打开目录"
         ?disabled=${busy}>${icon('arrow-right')}</button>
       <div class="ssh-file-tools">
-        ${commandButton({ text: '刷新', icon: 'refresh-cw', small: true, disabled: busy, click: () => load(pane) })}
-        ${commandButton({ text: '新建目录', icon: 'folder-plus', small: true, disabled: busy, click: () => askName(pane) })}
+        ${commandButton({
+          text: '刷新',
+          icon: 'refresh-cw',
+          small: true,
+          disabled: busy,
+          click: () => load(pane),
+        })}
+        ${commandButton({
+          text: '新建目录',
+          icon: 'folder-plus',
+          small: true,
+          disabled: busy,
+          click: () => askName(pane),
+        })}
       </div>
     </form>
     <p class="form-error" role="alert" ?hidden=${!pane.error}>${pane.error}</p>
@@ -102,6 +121,8 @@ function rowView(pane: SshFilePane, row: SshFileRow, closed: boolean) {
   return html`<button class="row" type="button" ?disabled=${closed} @click=${tap}
     @pointerdown=${(event: PointerEvent) => closed || startHold(event, held, { time: 550, reach: 10 })}>
     ${icon(directory ? 'folder' : link ? 'link' : 'file')}
-    <span class="words"><b>${name}</b><small class="mono">${permissions}${directory ? '' : ` · ${size} B`}</small></span>
+    <span class="words">
+      <b>${name}</b><small class="mono">${permissions}${directory ? '' : ` · ${size} B`}</small>
+    </span>
   </button>`
 }

@@ -37,6 +37,8 @@ export function openTerminalContext(item: DrawnTerminal, at: Place): void {
     if (!term.hasSelection()) selectTerminalWord(term, cell)
   }
 
+  const takeAll = () => term.selectAll()
+
   function copy(): void {
     takeWord()
     copyTerminalSelection(item)
@@ -53,12 +55,7 @@ export function openTerminalContext(item: DrawnTerminal, at: Place): void {
   const view = html`
     ${action('copy', 'copy', '复制', copy)}
     ${action('select', 'text-cursor-input', '选择文本', selecting(takeWord))}
-    ${action(
-      'all',
-      'scan',
-      '全选',
-      selecting(() => term.selectAll()),
-    )}
+    ${action('all', 'scan', '全选', selecting(takeAll))}
     ${action('paste', 'clipboard-paste', '粘贴', showTerminalPaste)}
     ${action('bottom', 'arrow-down', '最新输出', () => showLatestOutput(item))}
     ${action('close', 'x', '关闭菜单')}`

@@ -1,7 +1,7 @@
 import type { Hooks } from '../../src/shell/hooks'
 import type { Frame } from './frame'
 
-// For a test that stands in for a higher room: it calls what that room would call, or provides its doors.
+// For a test that calls into the app as another room would, or puts a door of its own in that room's place.
 
 /** The app's own instance of a module, by its path from the project's root: '/src/navigation/pages.ts'. */
 export function moduleOf<M>(app: Frame, path: string): Promise<M> {

@@ -1,11 +1,12 @@
 import { html, render } from 'lit-html'
 import { errorText } from '../shell/errors'
 import { closeModal, openPage } from '../shell/frame/dialog'
-import { $, update } from '../shell/frame/elements'
+import { $ } from '../shell/frame/elements'
 import { tick } from '../shell/frame/haptics'
 import { startHold } from '../shell/frame/hold'
 import { icon } from '../shell/frame/icons'
 import { toast } from '../shell/frame/notices'
+import { commandButton } from '../shell/frame/parts'
 import { showSidebar } from '../shell/frame/views'
 import { hooks, provide, publish } from '../shell/hooks'
 import { readText, writePreference } from '../shell/host'
@@ -23,7 +24,7 @@ type ChatMode = 'sessions' | 'groups'
 
 export function initChatNavigation(): void {
   provide({ updateScrollDown })
-  publish({ syncChatNavigationMode, refreshSharedControls })
+  publish({ refreshSharedControls })
   $('nav-chat-face').replaceChildren()
   renderChatNavigation()
 
@@ -31,8 +32,7 @@ export function initChatNavigation(): void {
   button.addEventListener('click', openChatNavigation)
   button.addEventListener('contextmenu', event => event.preventDefault())
   button.addEventListener('pointerdown', event => {
-    if (event.button === 0 && hooks.openPreferredGroupChat)
-      startHold(event, switchChatMode, { time: 550, reach: 10 })
+    if (event.button === 0) startHold(event, switchChatMode, { time: 550, reach: 10 })
   })
   if (globalThis.VantleShare) $('session-title').tabIndex = -1
   else $('session-title').addEventListener('click', renameCurrentSession)
@@ -40,17 +40,14 @@ export function initChatNavigation(): void {
 }
 
 function chatMode(): ChatMode {
-  return hooks.openPreferredGroupChat && readText(modeKey) === 'groups' ? 'groups' : 'sessions'
+  return readText(modeKey) === 'groups' ? 'groups' : 'sessions'
 }
 
-export function renderChatNavigation(): void {
+function renderChatNavigation(): void {
   const groups = chatMode() === 'groups'
   const label = groups ? '群聊' : '会话'
   render(html`${icon(groups ? 'users' : 'messages-square')}<span>${label}</span>`, $('nav-chat-face'))
-  update($('nav-chat'), {
-    ariaLabel: label,
-    title: hooks.openPreferredGroupChat ? '长按切换会话 / 群聊入口' : '',
-  })
+  $('nav-chat').ariaLabel = label
 }
 
 /** The drawer shows the other kind of chats: the button opens them from now on. */
@@ -89,7 +86,7 @@ function renameCurrentSession(): void {
   const save = (event: Event) => page.change(event, rename, closeModal)
   page.draw(html`<form @submit=${save}>
     <label class="field">名称<input id="rename" name="title" maxlength="100" autocomplete="off" .value=${session.title}></label>
-    <button id="rename-save" class="command primary" type="submit">${icon('check')}保存</button>
+    ${commandButton({ id: 'rename-save', text: '保存', icon: 'check', primary: true })}
   </form>`)
 }
 

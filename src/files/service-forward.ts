@@ -1,11 +1,11 @@
 import './files.css'
 import { html, nothing } from 'lit-html'
 import type { ServiceLinkTarget } from '../conversation/markdown/service-links'
+import { showPortForwards } from '../servers/access/pages'
 import { errorText } from '../shell/errors'
 import { closeForGood, openPage } from '../shell/frame/dialog'
 import { switchField } from '../shell/frame/fields'
 import { actionRow } from '../shell/frame/parts'
-import { hooks } from '../shell/hooks'
 import { openOutside } from '../shell/links'
 import { store } from '../shell/store'
 import { type ForwardTarget, forwardTemporarily, isValidTarget } from './temporary-forward'
@@ -58,7 +58,7 @@ export function showLocalServiceLink(link: ServiceLinkTarget, profileId: string,
 
   function draw(): void {
     const disabled = stage === 'forwarding'
-    const showForwards = () => hooks.showPortForwards?.(profileId)
+    const showForwards = () => showPortForwards(profileId)
     page.draw(html`<div class="facts">
         <p class="note">${server} · 远端端口 ${link.port}</p>
         <p class="file-address">${link.url.href}</p>

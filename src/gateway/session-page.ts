@@ -1,5 +1,5 @@
 import { html } from 'lit-html'
-import { closeModal, openPage } from '../shell/frame/dialog'
+import { openPage } from '../shell/frame/dialog'
 import { pageLoad } from '../shell/frame/loads'
 import { commandButton } from '../shell/frame/parts'
 import { hooks } from '../shell/hooks'
@@ -9,10 +9,7 @@ import { readCatalog } from './gateway-host'
 import { mountSupplierModelPicker, type SupplierModelPicker } from './model-picker'
 
 /** Binds one session to a model of the gateway, or back to one of its own. */
-export function showSessionGateway(
-  sid: string,
-  onBack: () => void = hooks.sessionSettings ?? closeModal,
-): void {
+export function showSessionGateway(sid: string, onBack: () => void = () => hooks.sessionSettings?.()): void {
   const page = openPage('session-gateway', '会话模型', { session: sid })
   const choices = pageLoad(page.signal, () => Promise.all([readCatalog(), readBinding(sid)]), draw)
   let picker: SupplierModelPicker | undefined

@@ -1,5 +1,4 @@
 import './groups.css'
-import { renderChatNavigation } from '../conversation/chat-navigation'
 import { bindSidebarPullRefresh } from '../conversation/touch/pull-refresh'
 import { $ } from '../shell/frame/elements'
 import { lateDoor } from '../shell/frame/late'
@@ -14,10 +13,8 @@ import { uploadNews } from './state'
 /** Group chats of several agents. A guest's page has none. */
 export function initGroups(): void {
   if (globalThis.VantleShare) return
-  const showAgentGroup = lateDoor(() => import('./chat/chat-page'), 'showAgentGroup')
   provide({
-    showAgentGroup,
-    openHomeGroup: showAgentGroup,
+    showAgentGroup: lateDoor(() => import('./chat/chat-page'), 'showAgentGroup'),
     openPreferredGroupChat,
     setChatSidebarMode,
     syncGroupNavigation,
@@ -31,7 +28,6 @@ export function initGroups(): void {
     insertGroupPrompt,
   })
   initGroupDrafts()
-  renderChatNavigation() // it can open groups now
   bindSidebarPullRefresh($('group-list'), loadGroups)
   startListLoop()
 }

@@ -17,7 +17,7 @@ test('group chats stand among the sessions by their time, and are starred and op
     homeGroupSessions: () => [
       { ...group, status: 'idle', request_count: 0, groupUnread: true, groupLabel: '有未读回复' },
     ],
-    openHomeGroup: gid => Promise.reject(new app.window.Error(`${gid} 已解散`)),
+    showAgentGroup: gid => Promise.reject(new app.window.Error(`${gid} 已解散`)),
   })
   await app.tap('#task-filters [data-filter=all]')
   assert.deepEqual(textsOf(app, '#recent-sessions b'), ['new', '发布小组', 'old'])

@@ -1,6 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { emptyNote, openSession } from '../conversation/messages/recent-sessions'
+import { emptyNote } from '../conversation/messages/recent-sessions'
 import { errorText } from '../shell/errors'
 import { $, update } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
@@ -8,6 +8,7 @@ import { toast } from '../shell/frame/notices'
 import { emptyState } from '../shell/frame/parts'
 import { setView } from '../shell/frame/views'
 import { hooks } from '../shell/hooks'
+import { openSession } from '../shell/open-session'
 import { store } from '../shell/store'
 import { codexSideChat, selectSession } from '../shell/sync/sessions'
 import type { GroupHomeEntry, ListFilter, SessionState } from '../shell/types'
@@ -91,7 +92,7 @@ function stateText(entry: HomeEntry) {
 }
 
 function open(entry: HomeEntry): void {
-  if (isGroup(entry)) hooks.openHomeGroup?.(entry.groupId).catch(error => toast(errorText(error)))
+  if (isGroup(entry)) hooks.showAgentGroup?.(entry.groupId).catch(error => toast(errorText(error)))
   else void openSession(entry.id)
 }
 

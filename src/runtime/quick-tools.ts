@@ -1,6 +1,5 @@
 import { render } from 'lit-html'
 import { isBusy } from '../conversation/messages/conversation-rows'
-import { openSession } from '../conversation/messages/recent-sessions'
 import { queuedRows } from '../conversation/queue/queue-panel'
 import { openRequests } from '../conversation/requests/request-markup'
 import { showSideChats } from '../navigation/pages'
@@ -10,6 +9,7 @@ import { $ } from '../shell/frame/elements'
 import { toast } from '../shell/frame/notices'
 import { hooks, provide } from '../shell/hooks'
 import { hideKeyboard } from '../shell/host'
+import { openSession } from '../shell/open-session'
 import { route } from '../shell/route'
 import { isClaude, store } from '../shell/store'
 import { orderedRecords } from '../shell/sync/records'
@@ -247,7 +247,7 @@ function workViewTool(inTerminal: boolean): Tool {
     title: `当前：${shown}，点击切换到${other}`,
     icon: inTerminal ? 'terminal' : 'panels-top-left',
     label: shown,
-    hidden: !hooks.toggleSessionTerminal || isClaude() || store.current?.side_ephemeral,
+    hidden: isClaude() || store.current?.side_ephemeral,
     pressed: inTerminal,
     click: () => hooks.toggleSessionTerminal?.(),
   }

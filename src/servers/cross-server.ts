@@ -1,4 +1,3 @@
-import { openSession } from '../conversation/messages/recent-sessions'
 import { newSession } from '../navigation/new-session'
 import {
   addProject,
@@ -10,6 +9,7 @@ import { closeForGood } from '../shell/frame/dialog'
 import { toast } from '../shell/frame/notices'
 import { setView, showSidebar } from '../shell/frame/views'
 import { activeServerProfile } from '../shell/host'
+import { openSession } from '../shell/open-session'
 import { store } from '../shell/store'
 import type { AgentKind, NativeThread } from '../shell/types'
 import { editServer, homeSessionProject, openServerWorkspace, pairProfile } from './pages'

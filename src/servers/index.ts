@@ -31,7 +31,6 @@ export function initServers(): void {
     serverTaskUnreadCount,
     serverTaskUnreadErrorCount,
     showBackgroundTasks: lateDoor(() => import('./tasks-page'), 'showBackgroundTasks'),
-    showPortForwards: lateDoor(() => import('./access/port-forwards'), 'showPortForwards'),
     openConnectorSetup: id => openServerWorkspace(id, 'connection'),
     nativeWindowsHost: () => serverProfile(activeServerProfile)?.remoteSystem === 'windows',
     remoteUnreadSessionSources: () => [...store.serverSnapshots].map(([id, { sessions }]) => [id, sessions]),

@@ -1,11 +1,17 @@
 import { lateDoor } from '../shell/frame/late'
 import { provide } from '../shell/hooks'
 
-/** Sharing a session: the owner's pages, or on a guest's page the guest's settings. */
+/** What a guest gets in place of a session's settings. */
+export const sharedSessionSettings = lateDoor(
+  () => import('./guest/session-settings'),
+  'sharedSessionSettings',
+  {
+    onDemand: true,
+  },
+)
+
+/** The owner's pages on sharing a session. */
 export function initSharing(): void {
-  provide(
-    globalThis.VantleShare
-      ? { sharedSessionSettings: lateDoor(() => import('./guest/session-settings'), 'sharedSessionSettings') }
-      : { showSessionSharing: lateDoor(() => import('./share-management'), 'showSessionSharing') },
-  )
+  if (globalThis.VantleShare) return
+  provide({ showSessionSharing: lateDoor(() => import('./share-management'), 'showSessionSharing') })
 }

@@ -18,7 +18,8 @@ import type {
 
 /**
  * Doors in the ceiling: what lower rooms ask of higher ones. The higher room provides the function, the caller
- * writes `hooks.renderHeader?.()` and says with `??` what an absent door means.
+ * writes `hooks.renderHeader?.()` and says with `??` what an absent door means: a guest's page has few of the
+ * rooms, and a reader or a viewer opens its doors when it is first shown. The sections stand in the rooms' order.
  */
 export interface Hooks {
   // conversation/: drawing
@@ -83,7 +84,6 @@ export interface Hooks {
   activateServer(profileId: string, view?: View, sessionId?: string): Promise<void>
   refreshServerPreviews(force?: boolean): Promise<Set<string> | undefined>
   showBackgroundTasks(): void
-  showPortForwards(profileId: string): void
   /** Draws the groups of all servers around the active one's tree. */
   renderServerHierarchy(): void
   revealActiveServerProjects(): void
@@ -126,25 +126,12 @@ export interface Hooks {
   showClaudeSideQuestions(sid: string): void
   codexTaskStatus(status: string): string
 
-  // gateway/
-  /** Fills `gateway-config-root`, which a server's workspace leaves empty. */
-  loadGatewayConfiguration(profileId: string): Promise<void>
-
-  // agent-config/
-  sessionSettings(): void
-  /** The settings of a session as they will be: what waits to be applied counts already. */
-  effectiveSessionSettings(session: SessionState): SessionState
-  showClaudeMcpServers(): void
-  resumeMcpOAuth(): Promise<void>
-
   // terminal/
   openTerminal(): void
   /** Switches the open session between its messages and the terminal of its agent. */
   toggleSessionTerminal(): void
   restoreSessionWorkView(): void
   sendWorkViewKey(bytes: string): void
-  /** Closes a session's work view: the host holds settings back while one is attached. */
-  releaseSessionSettingsView(profile: string, sid: string): number
   renderTerminalTabs(): void
   clearTerminalSelections(): void
   terminalFontSize(): number
@@ -158,28 +145,6 @@ export interface Hooks {
   hasConnectedTerminal(profileId: string): boolean
   /** Closes the terminals of a server that has been deleted, and forgets their history. */
   forgetServerTerminals(profileId: string): void
-
-  // sharing/
-  showSessionSharing(sid: string): void
-  /** What a guest gets in place of a session's settings. */
-  sharedSessionSettings(): void
-
-  // groups/
-  showAgentGroup(gid: string): Promise<void>
-  openPreferredGroupChat(): void | Promise<void>
-  setChatSidebarMode(mode: 'sessions' | 'groups'): void
-  syncGroupNavigation(): void
-  synchronizeGroupSessionReads(): void
-  renderGroupBadges(): void
-  renderGroupAttachments(): void
-  addGroupAttachment(sid: string, item: AttachmentItem): void
-  groupAttachments(sid: string): AttachmentItem[]
-  homeGroupSessions(): GroupHomeEntry[]
-  openHomeGroup(gid: string): Promise<void>
-  /** Reads the group chats of the home page again, if that is due. */
-  refreshHomeGroups(): void
-  /** Says whether a group chat on screen has taken the text. */
-  insertGroupPrompt(text: string): boolean
 
   // files/
   openProjectFiles(): void
@@ -196,6 +161,36 @@ export interface Hooks {
   showGlobalDownloads(completedId?: string): void
   readerFontSize(): number
   setReaderFontSize(px: number): void
+
+  // gateway/
+  /** Fills `gateway-config-root`, which a server's workspace leaves empty. */
+  loadGatewayConfiguration(profileId: string): Promise<void>
+
+  // sharing/
+  showSessionSharing(sid: string): void
+
+  // agent-config/
+  sessionSettings(): void
+  /** The settings of a session as they will be: what waits to be applied counts already. */
+  effectiveSessionSettings(session: SessionState): SessionState
+  showClaudeMcpServers(): void
+  resumeMcpOAuth(): Promise<void>
+
+  // groups/
+  showAgentGroup(gid: string): Promise<void>
+  openPreferredGroupChat(): void | Promise<void>
+  setChatSidebarMode(mode: 'sessions' | 'groups'): void
+  syncGroupNavigation(): void
+  synchronizeGroupSessionReads(): void
+  renderGroupBadges(): void
+  renderGroupAttachments(): void
+  addGroupAttachment(sid: string, item: AttachmentItem): void
+  groupAttachments(sid: string): AttachmentItem[]
+  homeGroupSessions(): GroupHomeEntry[]
+  /** Reads the group chats of the home page again, if that is due. */
+  refreshHomeGroups(): void
+  /** Says whether a group chat on screen has taken the text. */
+  insertGroupPrompt(text: string): boolean
 
   // settings/
   appSettings(section?: string): void

@@ -31,9 +31,9 @@ type Check =
 
 let serverCheck = 0
 
-/** The server page, or the one of the room that keeps several servers. */
+/** Leads to the list of servers, or in a browser to the page below. */
 export function openServerPage(): void {
-  void (hooks.serverSettings ?? serverSettings)()
+  void hooks.serverSettings?.()
 }
 
 /** The page of the one server that this page is paired with. */

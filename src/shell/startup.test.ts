@@ -1,5 +1,6 @@
 import { assert, test } from 'vitest'
 import { conversationKept, keepOnDevice } from '../../practice/device'
+import { gid, groupHost } from '../../practice/harness/group-steps'
 import { startHost } from '../../practice/host'
 import { openApp } from '../../practice/open-app'
 
@@ -54,4 +55,20 @@ test('a start that the host refuses is tried again when the user comes back', as
   setAppForeground(false)
   setAppForeground(true)
   await app.waitFor(() => app.text('#message-list').includes('登录超时'))
+})
+
+test('a start that is tried again leaves alone what was opened over its group chat', async () => {
+  const { host } = groupHost()
+  const app = await openApp(host, { session: 's1' })
+  await conversationKept(host, 's1') // and the lists before it
+  host.fail('GET /projects', 503, '服务器繁忙')
+  const release = host.hold('GET /sessions')
+  await app.reload(`group-${gid}`)
+  await app.sees('发布小组', '#group-chat-title')
+  await app.waitFor(() => app.find('#connection').textContent, 'the first attempt to fail')
+  app.find('#tool-diagnostics').click()
+
+  release()
+  await app.waitFor(() => !app.find('#connection').textContent, 'the next attempt')
+  assert.isTrue(app.find<HTMLDialogElement>('#modal').open)
 })

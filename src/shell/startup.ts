@@ -1,6 +1,6 @@
 import { errorText, isAbort, userErrorMessage } from './errors'
 import { applyChatFontSize } from './frame/chat-font'
-import { closeForGood, closeLeftSessionPage, emptyDialog } from './frame/dialog'
+import { closeLeftSessionPage, emptyDialog } from './frame/dialog'
 import { fetchLatePages } from './frame/late'
 import { connection, toast } from './frame/notices'
 import { closeAttachMenu, setView, showSidebar } from './frame/views'
@@ -13,6 +13,7 @@ import {
   readText,
   writeTabText,
 } from './host'
+import { isGroupId, openNotifiedSession, openSession } from './open-session'
 import { openServerPage } from './server-page'
 import { store } from './store'
 import { cached, finishRemovals } from './sync/cache'
@@ -84,7 +85,7 @@ async function loadNavigation(): Promise<void> {
   const wanted = handoff ? handoff.sessionId : globalThis.Native?.targetSession?.()
   const target = open ?? String(wanted ?? '')
   const listed = () => store.sessions.some(session => session.id === target)
-  if (target && fromCache && !isGroup(target) && !listed()) await refreshSessions()
+  if (target && fromCache && !isGroupId(target) && !listed()) await refreshSessions()
   // The user may have opened a conversation while the lists were on their way: that one stays.
   if (store.selecting === generation) await openTarget(target, recovers, listed())
   if (fromCache) await refreshSessions()
@@ -108,13 +109,15 @@ function drawLists(): void {
   if (!store.current && store.appView === 'chat') hooks.renderMessages?.()
 }
 
-const isGroup = (id: string) => id.startsWith('group-')
+/** The group chat that the start has opened. A second attempt would close what the user has opened over it. */
+let openedGroup = ''
 
 async function openTarget(target: string, recovers: boolean, listed: boolean): Promise<void> {
   const away = recovers && store.appView !== 'chat'
-  if (isGroup(target)) {
-    if (!away) await hooks.showAgentGroup?.(target.slice('group-'.length))
-    return
+  if (isGroupId(target)) {
+    if (away || openedGroup === target) return
+    openedGroup = target
+    return openSession(target)
   }
   if (listed) {
     if (!away && store.current?.id !== target) await selectSession(target)
@@ -129,10 +132,10 @@ async function openTarget(target: string, recovers: boolean, listed: boolean): P
 
 /** Shows the view that the user has left last. */
 function openStoredView(view: View): void {
-  if (view === 'settings' && hooks.appSettings) hooks.appSettings()
+  setView(view === 'chat' ? view : 'home') // also where the stored name is damaged, or its page asks to pair first
+  if (view === 'settings') hooks.appSettings?.()
   else if (view === 'server') openServerPage()
-  else if (view === 'terminal' && hooks.openTerminal) hooks.openTerminal()
-  else setView(view)
+  else if (view === 'terminal') hooks.openTerminal?.()
 }
 
 /** Tells the next page of this window where the user is heading. */
@@ -176,32 +179,6 @@ function navigationFailed(error: unknown): void {
     if (store.paired && isAppForeground()) void initialize()
   }, retryDelay)
   retryDelay = Math.min(2 * retryDelay, lastRetry)
-}
-
-let openings = 0
-
-/** Shows a conversation, also one that the lists don't have yet. The latest one wins. */
-export async function openSession(id: string, profile = activeServerProfile): Promise<void> {
-  if (profile !== activeServerProfile) return hooks.activateServer?.(profile, 'chat', id)
-  if (isGroup(id)) {
-    await hooks.showAgentGroup?.(id.slice('group-'.length))
-    return
-  }
-  const opening = ++openings
-  try {
-    // One that is listed opens without a network as well.
-    if (!store.sessions.some(session => session.id === id)) await refreshSessions()
-    if (opening === openings) await selectSession(id)
-  } catch (error) {
-    toast(errorText(error))
-  }
-}
-
-/** A tap on a notification: the conversation must not open behind whatever was on screen. */
-async function openNotifiedSession(id: string, profile?: string): Promise<void> {
-  closeForGood()
-  const open = () => openSession(id, profile || undefined)
-  if (hooks.leaveReaders?.(open) ?? true) await open()
 }
 
 // A guest's page starts, rests and ends by the word of the share client.

@@ -26,7 +26,7 @@ import {
   terminalVisible,
 } from './terminals'
 import { restoreSessionWorkView, toggleSessionTerminal } from './toggle-work-view'
-import { releaseSessionSettingsView, removeDeletedSessionTerminals, sendWorkViewKey } from './work-view'
+import { removeDeletedSessionTerminals, sendWorkViewKey } from './work-view'
 
 const terminalPage = lateModule(() => import('./page/terminal-page'))
 
@@ -52,7 +52,6 @@ export function initTerminal(): void {
     forgetServerTerminals,
     toggleSessionTerminal,
     restoreSessionWorkView,
-    releaseSessionSettingsView,
     removeDeletedSessionTerminals,
     sendWorkViewKey,
     terminalFontSize: () => activeItem()?.term?.options.fontSize ?? 13,

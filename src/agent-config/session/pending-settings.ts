@@ -1,3 +1,4 @@
+import { releaseSessionSettingsView } from '../../terminal/work-view'
 import '../agent-config.css'
 import { html, nothing, render } from 'lit-html'
 import { errorText } from '../../shell/errors'
@@ -88,7 +89,7 @@ export function showPendingSettingsNotice(root: HTMLElement, page: Page, options
 /** Settings that wait for the session's work view get it closed. */
 export function releasePendingSettingsView(pending: PendingConfig | undefined, sid: string): void {
   if (pending?.session_id !== sid || pending.status !== 'pending' || pending.waitingFor !== 'cli-view') return
-  const release = async () => hooks.releaseSessionSettingsView?.(activeServerProfile, sid)
+  const release = async () => releaseSessionSettingsView(activeServerProfile, sid)
   release().catch(() => {}) // the notice goes on saying what the settings wait for
 }
 

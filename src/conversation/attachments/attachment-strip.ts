@@ -6,6 +6,7 @@ import { type Load, pageLoad } from '../../shell/frame/loads'
 import { iconButton } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
 import { activeServerProfile } from '../../shell/host'
+import { isGroupId } from '../../shell/open-session'
 import { store } from '../../shell/store'
 import type { AttachmentItem } from '../../shell/types'
 import { cachedImage, imageKey, imageLoads, loadImageData } from '../images/conversation-images'
@@ -91,7 +92,7 @@ export function pendingAttachments(sid: string) {
 
 /** An upload has come further. */
 export function updateAttachmentPreviewProgress(sid: string): void {
-  if (sid.startsWith('group-')) hooks.renderGroupAttachments?.()
+  if (isGroupId(sid)) hooks.renderGroupAttachments?.()
   else if (sid === store.current?.id) drawStrip()
 }
 

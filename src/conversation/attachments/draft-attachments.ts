@@ -1,6 +1,7 @@
 import { $ } from '../../shell/frame/elements'
 import { toast } from '../../shell/frame/notices'
 import { hooks } from '../../shell/hooks'
+import { isGroupId } from '../../shell/open-session'
 import { store } from '../../shell/store'
 import { messageId } from '../../shell/text'
 import type { AttachmentItem } from '../../shell/types'
@@ -12,7 +13,7 @@ export const tooManyImages = `每条消息最多 ${maxMessageImages} 张图片`
 
 /** Adds an attachment to what is being written to a session or group. False: there was no place for it. */
 export function addAttachment(sid: string, item: AttachmentItem): boolean {
-  if (isGroup(sid)) {
+  if (isGroupId(sid)) {
     hooks.addGroupAttachment?.(sid, item) // it tells by itself when the group's draft is full
     return true
   }
@@ -39,10 +40,8 @@ export function addAttachment(sid: string, item: AttachmentItem): boolean {
   return true
 }
 
-const isGroup = (sid: string) => sid.startsWith('group-')
-
 export function draftOf(sid: string): AttachmentItem[] {
-  if (isGroup(sid)) return hooks.groupAttachments?.(sid) ?? []
+  if (isGroupId(sid)) return hooks.groupAttachments?.(sid) ?? []
   return sid === store.current?.id ? store.attachments : (store.drafts.get(sid)?.attachments ?? [])
 }
 

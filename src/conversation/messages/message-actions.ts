@@ -39,7 +39,6 @@ function button(icon: IconName, title: string, name: string, click: () => void) 
 
 /** Claude Code can take back what it has done since a message. */
 function claudeActions(id: string) {
-  if (!hooks.claudeFileRestore || !hooks.claudeConversationRewind) return nothing
   const disabled = isBusy(store.current?.status)
   return html`${iconButton({
     icon: 'undo-2',

@@ -1,13 +1,11 @@
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { errorText } from '../../shell/errors'
 import { icon } from '../../shell/frame/icons'
-import { toast } from '../../shell/frame/notices'
 import { iconButton } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
 import { activeServerProfile } from '../../shell/host'
+import { openSession } from '../../shell/open-session'
 import { agentName, isClaude, store } from '../../shell/store'
-import { selectSession } from '../../shell/sync/sessions'
 import type { SessionState } from '../../shell/types'
 
 const shown = 20
@@ -41,15 +39,6 @@ function row(session: SessionState) {
     <span class="words"><b class="cut">${session.title}</b><small class="cut">${project || agentName(session)}</small></span>
     ${icon('chevron-right')}
   </button>`
-}
-
-/** Opens a session for a button: what goes wrong is shown. */
-export async function openSession(sid: string): Promise<void> {
-  try {
-    await selectSession(sid)
-  } catch (error) {
-    toast(errorText(error))
-  }
 }
 
 /** Why there is no session to show. */

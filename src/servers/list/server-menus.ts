@@ -46,7 +46,6 @@ export function serverConnectionChoice(id: string): void {
       id: 'choice-ssh',
       icon: 'terminal',
       text: 'SSH',
-      hidden: !hooks.openServerTerminal,
       choose() {
         closeForGood()
         return hooks.openServerTerminal?.(id)
@@ -56,7 +55,6 @@ export function serverConnectionChoice(id: string): void {
       id: 'choice-tmux',
       icon: 'panels-top-left',
       text: 'tmux 连接',
-      hidden: !hooks.showTmuxConnections,
       disabled: profile.remoteSystem === 'windows',
       choose: () => hooks.showTmuxConnections?.(id),
     },

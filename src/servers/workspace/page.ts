@@ -11,6 +11,7 @@ import { hooks } from '../../shell/hooks'
 import { isAppForeground } from '../../shell/host'
 import { openServerPage } from '../../shell/server-page'
 import { store } from '../../shell/store'
+import { showPortForwards } from '../access/pages'
 import { serverProfile } from '../profiles'
 import { refreshServerTaskBadges } from '../server-tasks'
 import { renderServerView, showScreen } from '../server-view'
@@ -153,7 +154,7 @@ function bodyView(state: ServerWorkspace, profile: ServerProfile) {
 function advancedView({ id }: ServerWorkspace) {
   return html`<div class="sheet">
     ${entryRow('container', 'Docker 管理', '', () => showWorkspace(id, 'docker-containers', true))}
-    ${entryRow('waypoints', '端口转发', '', () => hooks.showPortForwards?.(id))}
+    ${entryRow('waypoints', '端口转发', '', () => showPortForwards(id))}
     ${entryRow('scan', '环境检测', '', () => showWorkspace(id, 'environment', true))}
   </div>`
 }

@@ -2,15 +2,14 @@ import { errorText } from '../errors'
 import { hooks, publish } from '../hooks'
 import { readText } from '../host'
 import { requestDiagnostics } from '../request-log'
-import { openServerPage } from '../server-page'
 import { store } from '../store'
 import { refreshSessions } from '../sync/sessions'
 import type { ListFilter } from '../types'
 import { $ } from './elements'
 import { toast } from './notices'
-import { handleBack, setView, showDoors, showSidebar } from './views'
+import { handleBack, setView, showSidebar } from './views'
 
-/** Gives the buttons of `index.html` their work, once every room has opened its doors. */
+/** Gives the buttons of `index.html` their work. */
 export function initFrameButtons(): void {
   publish({ handleBack })
   const on = (id: string, act: () => unknown) =>
@@ -30,7 +29,7 @@ export function initFrameButtons(): void {
   on('shade', () => showSidebar(false))
   on('project-files', () => hooks.openProjectFiles?.())
   on('nav-home', () => setView('home'))
-  for (const id of ['nav-server', 'home-server']) on(id, () => (hooks.resumeServerPage ?? openServerPage)())
+  for (const id of ['nav-server', 'home-server']) on(id, () => hooks.resumeServerPage?.())
   on('home-menu', () => showSidebar(true))
   on('home-settings', () => hooks.appSettings?.())
   on('home-new', () => hooks.homeNewSession?.())
@@ -66,7 +65,6 @@ export function initFrameButtons(): void {
     hooks.renderSidebar?.()
   })
   $('session-search').addEventListener('input', () => hooks.renderSidebar?.())
-  showDoors()
 }
 
 function bindFilters(id: string, choose: (filter: ListFilter) => void): void {

@@ -8,9 +8,9 @@ import { closeModal } from './dialog'
 import { $ } from './elements'
 import { closeOptionPicker } from './option-picker'
 
-/** Shows a main view. A view whose room does not exist yet gives way to the home page. */
+/** Shows a main view. A guest's page has only the chat. */
 export function setView(wanted: View): void {
-  const view = globalThis.VantleShare ? 'chat' : reachable(wanted)
+  const view = globalThis.VantleShare ? 'chat' : wanted
   const changed = view !== store.appView
   if (changed && store.appView === 'chat') rememberChatPosition()
   hooks.hideGoalPreview?.()
@@ -48,13 +48,6 @@ export function setView(wanted: View): void {
     requestAnimationFrame(acknowledgeConversation)
   }
   if (changed) playEntry(view)
-}
-
-/** Terminal and settings come with their rooms, and a stored name may be damaged. */
-function reachable(view: View): View {
-  if (view === 'terminal') return hooks.openTerminal ? view : 'home'
-  if (view === 'settings') return hooks.appSettings ? view : 'home'
-  return view === 'chat' || view === 'server' ? view : 'home'
 }
 
 function playEntry(view: View): void {
@@ -124,11 +117,4 @@ export function handleBack(): boolean {
   const step = steps.find(([applies]) => applies)
   step?.[1]()
   return Boolean(step)
-}
-
-/** Shows the elements whose rooms are there. */
-export function showDoors(): void {
-  for (const element of document.querySelectorAll<HTMLElement>('[data-door]')) {
-    element.hidden = !(element.dataset.door! in hooks)
-  }
 }

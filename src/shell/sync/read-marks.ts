@@ -75,8 +75,7 @@ export function restoreConversationReads(): void {
 
 /** Draws all marks of unread answers: those of the tree's rows, by `isUnread`, and the badges with them. */
 export function renderCompletionBadges(): void {
-  if (hooks.renderSidebar) hooks.renderSidebar()
-  else renderNavigationBadges()
+  hooks.renderSidebar?.()
 }
 
 /** The marks on the bottom bar and the menu button: something has failed, or an answer has not been read. */

@@ -2,7 +2,6 @@ import { html } from 'lit-html'
 import type { ServerProfile } from '../../../shell/bridge'
 import { $ } from '../../../shell/frame/elements'
 import type { IconName } from '../../../shell/frame/icons'
-import { hooks } from '../../../shell/hooks'
 import { renderServerView } from '../../server-view'
 import { entryRow, isWindowsHost } from '../parts'
 import { runRemoteSetup } from '../remote-setup'
@@ -56,10 +55,9 @@ export const configPages: Record<ConfigPage, Entry> = {
 /** The list of what can be configured on the host, or the page that has been opened from it. */
 export function configureView(state: ServerWorkspace, profile: ServerProfile) {
   if (state.configPage) return configPages[state.configPage].view(state)
-  const offered = (Object.keys(configPages) as ConfigPage[]).filter(name => {
-    if (name === 'vantleProviders') return hooks.loadGatewayConfiguration
-    return name !== 'tmux' || !isWindowsHost(state, profile)
-  })
+  const offered = (Object.keys(configPages) as ConfigPage[]).filter(
+    name => name !== 'tmux' || !isWindowsHost(state, profile),
+  )
   const row = (name: ConfigPage) => {
     const { icon, label, description } = configPages[name]
     return entryRow(icon, label, description, () => openConfigPage(state, name))

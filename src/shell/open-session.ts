@@ -1,0 +1,37 @@
+import { errorText } from './errors'
+import { closeForGood } from './frame/dialog'
+import { toast } from './frame/notices'
+import { hooks } from './hooks'
+import { activeServerProfile } from './host'
+import { store } from './store'
+import { refreshSessions, selectSession } from './sync/sessions'
+
+const groupMark = 'group-'
+
+/** A group chat goes by "group-<gid>" wherever a session's id may stand. */
+export function isGroupId(id: string): boolean {
+  return id.startsWith(groupMark)
+}
+
+let openings = 0
+
+/** Shows a conversation, also one that the lists don't have yet. The latest one wins; a failure is a notice. */
+export async function openSession(id: string, profile = activeServerProfile): Promise<void> {
+  if (profile !== activeServerProfile) return hooks.activateServer?.(profile, 'chat', id)
+  const opening = ++openings
+  if (isGroupId(id)) return hooks.showAgentGroup?.(id.slice(groupMark.length))
+  try {
+    // One that is listed opens without a network as well.
+    if (!store.sessions.some(session => session.id === id)) await refreshSessions()
+    if (opening === openings) await selectSession(id)
+  } catch (error) {
+    toast(errorText(error))
+  }
+}
+
+/** A tap on a notification: the conversation must not open behind whatever was on screen. */
+export async function openNotifiedSession(id: string, profile?: string): Promise<void> {
+  closeForGood()
+  const open = () => openSession(id, profile || undefined)
+  if (hooks.leaveReaders?.(open) ?? true) await open()
+}

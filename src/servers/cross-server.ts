@@ -18,7 +18,10 @@ import { activateServer, takeSidebarAction } from './switching'
 
 // What the user begins on a server. On another than the active one it is a switch, and goes on after it.
 
-/** Opens a server's conversations, or one of them. A server that is not ready leads to the step that it lacks. */
+/**
+ * Opens a server's conversations, or one of them.
+ * A server that is not ready leads to the step that it lacks.
+ */
 export async function openServerAgent(id: string, sessionId = ''): Promise<void> {
   const profile = serverProfile(id)
   if (!profile) return

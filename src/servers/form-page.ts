@@ -25,7 +25,10 @@ export interface FormPage {
 
 export const portRange = { min: 1, max: 65_535 }
 
-/** A form in the dialog. Its failure stands above its buttons, and stays in view with them. The caller draws it. */
+/**
+ * A form in the dialog.
+ * Its failure stands above its buttons, and stays in view with them. The caller draws it.
+ */
 export function openForm(form: Form): FormPage {
   let error = ''
   const page = openPage(form.view, form.title, {

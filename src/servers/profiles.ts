@@ -46,7 +46,10 @@ function mirror({ profiles, activeId }: ProfileList): void {
   store.activeProfileId = activeId ?? store.activeProfileId
 }
 
-/** What was known of a server before it was changed. A report or a host key must not pass for another host's. */
+/**
+ * What was known of a server before it was changed.
+ * A report or a host key must not pass for another host's.
+ */
 function forgetOutdated(before: ServerProfile): void {
   const { id } = before
   const now = serverProfile(id)

@@ -4,7 +4,8 @@ import { isAppForeground, readText, writePreference } from '../shell/host'
 import { store } from '../shell/store'
 import { renderNavigationBadges } from '../shell/sync/read-marks'
 
-// The runs of remote setup on all servers, as the native part keeps them, and which of their results are news.
+// The runs of remote setup on all servers, as the native part keeps them, and
+// which of their results are news.
 
 const markKey = 'server-task-read-through'
 const endings = ['completed', 'failed', 'interrupted', 'needsTrust']

@@ -82,7 +82,10 @@ function enterButton(id: string) {
   })
 }
 
-/** The sidebar is drawn for every change of the active server: the others' trees only when theirs have changed. */
+/**
+ * The sidebar is drawn for every change of the active server: the others' trees
+ * only when theirs have changed.
+ */
 function probedTree(profile: ServerProfile) {
   const { id } = profile
   const snapshot = store.serverSnapshots.get(id)
@@ -93,7 +96,8 @@ function probedTree(profile: ServerProfile) {
   const search = $<HTMLInputElement>('session-search').value
   const sources = [snapshot, store.nativeRecent.get(id), store.sessionFilter, search, foldChanges()]
   const tree = () => sidebarWorkspaceMarkup(snapshot.projects, snapshot.sessions, treeServer(id))
-  return html`<div class="server-branch">${guard(sources, tree)}</div>`
+  const long = snapshot.sessions.length > 30
+  return html`<div class="server-branch ${long ? 'long' : ''}">${guard(sources, tree)}</div>`
 }
 
 function treeServer(id: string): TreeServer {

@@ -9,7 +9,10 @@ import { hooks } from '../shell/hooks'
 import { store } from '../shell/store'
 import { renderNavigationBadges } from '../shell/sync/read-marks'
 
-/** What the server view shows: the list, or the workspace of one server. It stays while other views are shown. */
+/**
+ * What the server view shows: the list, or the workspace of one server.
+ * It stays while other views are shown.
+ */
 interface Screen {
   workspaceId?: string
   draw(content: HTMLElement): void

@@ -33,9 +33,23 @@ export async function showServerDiagnostics(id: string, back: () => void): Promi
         ? '正在从本机检查连接…'
         : '请更新 Android App 后使用本机连接诊断。'
     page.draw(html`<div class="toolbar">
-        <div class="facts"><b class="cut">${profile.name}</b><span class="mono cut">${profile.host}:${profile.port}</span></div>
-        ${iconButton({ id: 'diagnostic-copy', icon: 'copy', title: '复制诊断报告', disabled: !ended || !checks.length, click: copy })}
-        ${iconButton({ id: 'diagnostic-retry', icon: 'refresh-cw', title: '重新诊断', disabled: !ended, click: retry })}
+        <div class="facts">
+          <b class="cut">${profile.name}</b><span class="mono cut">${profile.host}:${profile.port}</span>
+        </div>
+        ${iconButton({
+          id: 'diagnostic-copy',
+          icon: 'copy',
+          title: '复制诊断报告',
+          disabled: !ended || !checks.length,
+          click: copy,
+        })}
+        ${iconButton({
+          id: 'diagnostic-retry',
+          icon: 'refresh-cw',
+          title: '重新诊断',
+          disabled: !ended,
+          click: retry,
+        })}
       </div>
       <p class="note">检测来源 · 当前设备网络</p>
       <p id="diagnostic-summary" role="status">${summary}</p>

@@ -46,7 +46,7 @@ export function forwardCard(rule: PortForwardRule, list: ForwardList) {
     <p class="forward-state">
       <span class=${tone ?? nothing}>${icon(symbol, symbol === 'loader-circle' ? 'spin' : '')}${label}</span>
       <span>${rule.background ? '后台保持' : '仅前台'}</span>
-      ${expiresAt ? html`<span class="badge">临时 · ${lifeLeft(state === 'expired' ? 0 : expiresAt)}</span>` : nothing}
+      ${expiresAt ? html`<span class="badge">临时 · ${lifeLeft(rule)}</span>` : nothing}
     </p>
     ${errorLine(rule.error)}
     ${list.asking === id ? deleteQuestion(id, list) : buttonsView(rule, list)}
@@ -55,9 +55,9 @@ export function forwardCard(rule: PortForwardRule, list: ForwardList) {
 
 const localPortOf = ({ boundPort, localPort }: PortForwardRule) => boundPort || localPort
 
-function lifeLeft(end: number): string {
-  const minutes = Math.ceil((end - Date.now()) / 60_000)
-  return minutes > 0 ? `剩余 ${minutes} 分钟` : '已到期'
+function lifeLeft({ state, expiresAt = 0 }: PortForwardRule): string {
+  const minutes = Math.ceil((expiresAt - Date.now()) / 60_000)
+  return minutes > 0 && state !== 'expired' ? `剩余 ${minutes} 分钟` : '已到期'
 }
 
 function buttonsView(rule: PortForwardRule, list: ForwardList) {

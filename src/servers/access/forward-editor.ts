@@ -56,10 +56,21 @@ export function showForwardEditor(
       ...bind(form, name),
     })
     return html`
-      ${textField({ ...field('name', '名称'), required: true, maxLength: 80, placeholder: '开发服务', plain: true })}
+      ${textField({
+        ...field('name', '名称'),
+        required: true,
+        maxLength: 80,
+        placeholder: '开发服务',
+        plain: true,
+      })}
       ${textField({ ...field('remoteHost', '远端目标地址'), required: true, maxLength: 253 })}
       <div class="field-pair">
-        ${textField({ ...field('remotePort', '远端端口'), required: true, range: portRange, placeholder: '8080' })}
+        ${textField({
+          ...field('remotePort', '远端端口'),
+          required: true,
+          range: portRange,
+          placeholder: '8080',
+        })}
         ${textField({
           ...field('localPort', '本机端口'),
           value: localPort(),

@@ -86,8 +86,21 @@ export function showPortForwards(profileId: string): void {
     const disabled = Boolean(list.running)
     page.draw(html`<div class="toolbar forward-toolbar">
         <span class="words"><b>SSH 本地转发</b><small>本机 127.0.0.1 → 远端目标 · TCP</small></span>
-        ${iconButton({ id: 'forward-refresh', icon: 'refresh-cw', title: '刷新转发状态', disabled, click: () => act('list') })}
-        ${iconButton({ id: 'forward-add', icon: 'plus', title: '添加端口转发', primary: true, disabled, click: add })}
+        ${iconButton({
+          id: 'forward-refresh',
+          icon: 'refresh-cw',
+          title: '刷新转发状态',
+          disabled,
+          click: () => act('list'),
+        })}
+        ${iconButton({
+          id: 'forward-add',
+          icon: 'plus',
+          title: '添加端口转发',
+          primary: true,
+          disabled,
+          click: add,
+        })}
       </div>
       ${errorLine(actionError || listError, 'forward-error')}
       <div id="forward-list" class="server-cards" aria-live="polite">${rulesView()}</div>`)

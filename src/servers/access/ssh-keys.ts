@@ -16,7 +16,10 @@ import { type KeyFormMode, keyForm } from './key-form'
 /** The failures of these pages are notices. */
 const showError = (text: string) => text && toast(text)
 
-/** The keys of this device, and which of them a server logs in with. They are read unless `known` has them. */
+/**
+ * The keys of this device, and which of them a server logs in with.
+ * They are read unless `known` has them.
+ */
 export async function openSshKeys(profileId: string, known?: SshKeyReply): Promise<void> {
   const askedAt = dialogChanges()
   const reply = known ?? (await keyAction('list', {}).catch(error => toast(errorText(error))))
@@ -53,9 +56,15 @@ export async function openSshKeys(profileId: string, known?: SshKeyReply): Promi
   }
 
   function draw({ keys }: SshKeyReply): void {
-    const install = form('generate-install')
+    const install = commandButton({
+      id: 'key-generate-install',
+      text: '生成并安装',
+      icon: 'key',
+      primary: true,
+      click: form('generate-install'),
+    })
     page.draw(html`<div class="toolbar">
-        <div>${commandButton({ id: 'key-generate-install', text: '生成并安装', icon: 'key', primary: true, click: install })}</div>
+        <div>${install}</div>
         ${iconButton({ id: 'key-generate', icon: 'plus', title: '生成本地密钥', click: form('generate') })}
         ${iconButton({ id: 'key-import', icon: 'file-up', title: '导入密钥文件', click: form('import') })}
       </div>
@@ -73,6 +82,13 @@ function deleteKey({ id, name, fingerprint }: SshKey, back: (changed?: SshKeyRep
   page.draw(html`<div class="facts ssh-key"><b>${name}</b><span class="mono">${fingerprint}</span></div>
     <div class="dialog-actions">
       ${commandButton({ id: 'key-delete-cancel', text: '返回', click: () => back() })}
-      ${commandButton({ id: 'key-delete-confirm', text: '确认删除', icon: 'trash-2', danger: true, primary: true, click: remove })}
+      ${commandButton({
+        id: 'key-delete-confirm',
+        text: '确认删除',
+        icon: 'trash-2',
+        danger: true,
+        primary: true,
+        click: remove,
+      })}
     </div>`)
 }

@@ -42,7 +42,12 @@ export function serverCard(profile: ServerProfile) {
           aria-expanded=${expanded} @click=${() => toggleDetails(id)}>
           ${icon(expanded ? 'chevron-up' : 'chevron-down')}
         </button>
-        ${iconButton({ name: 'server-menu', icon: 'ellipsis', title: '服务器操作', click: () => serverOptions(id) })}
+        ${iconButton({
+          name: 'server-menu',
+          icon: 'ellipsis',
+          title: '服务器操作',
+          click: () => serverOptions(id),
+        })}
       </div>
     </div>
     ${expanded ? serverDetails(profile) : nothing}

@@ -23,7 +23,13 @@ export function deleteServer(id: string, back: () => void): void {
         <li>${icon('check')}主机上的项目、会话和文件都保留</li>
       </ul>`,
     buttons: () => html`${commandButton({ text: '返回', click: back })}
-      ${commandButton({ id: 'confirm-delete-server', text: '确认删除服务器', icon: 'trash-2', danger: true, primary: true })}`,
+      ${commandButton({
+        id: 'confirm-delete-server',
+        text: '确认删除服务器',
+        icon: 'trash-2',
+        danger: true,
+        primary: true,
+      })}`,
     submit(event) {
       if (isSending()) return toast('请等待当前发送完成')
       return page.change(event, () => reloadIfActive(id, profileAction('delete', { id })), openServerPage)

@@ -2,7 +2,7 @@ import { html, nothing } from 'lit-html'
 import { ref } from 'lit-html/directives/ref.js'
 import { whileBusy } from '../../shell/frame/busy'
 import { icon } from '../../shell/frame/icons'
-import { commandButton } from '../../shell/frame/parts'
+import { commandButton, reveal } from '../../shell/frame/parts'
 import { hostKeyView } from '../host-key'
 import { toolNames } from './labels'
 import { trustHost } from './remote-setup'
@@ -14,11 +14,6 @@ const captions: Record<Exclude<InstallStep['status'], 'running'>, string> = {
   remotePending: '等待任务结果',
   skipped: '未执行',
   unknown: '结果待确认',
-}
-
-/** It may be far above the button that was pressed. */
-function reveal(element?: Element): void {
-  queueMicrotask(() => element?.scrollIntoView({ block: 'nearest' }))
 }
 
 export function trustView(state: ServerWorkspace) {
@@ -34,12 +29,13 @@ export function trustView(state: ServerWorkspace) {
 /** How the run goes, or how the last one went. A message comes and goes without moving the page. */
 export function feedbackView(state: ServerWorkspace) {
   const { error, message, steps, busy, tab, deploymentProgress: progress } = state
+  const stepViews = steps.map(step => stepView(step, state))
   const failure = html`<p id="setup-error" class="banner bad setup-news" ${ref(reveal)}>
     ${icon('circle-alert')}<span>${error}</span></p>`
   return html`<div id="setup-feedback" role="status">
     ${error ? failure : nothing}
     <p id="setup-message" ?hidden=${Boolean(error) && !message}>${message}</p>
-    ${steps.length ? html`<ul class="sheet line steps">${steps.map(step => stepView(step, state))}</ul>` : nothing}
+    ${steps.length ? html`<ul class="sheet line steps">${stepViews}</ul>` : nothing}
     ${
       busy && progress?.tab === tab
         ? html`<div class="sheet setup-progress">

@@ -12,7 +12,10 @@ const withoutPython: DockerReport = {
   canInstall: true,
 }
 
-/** Takes a host's reply into its workspace, and into nothing else. What it reports counts also where it failed. */
+/**
+ * Takes a host's reply into its workspace, and into nothing else.
+ * What it reports counts also where it failed.
+ */
 export function foldReply(
   state: ServerWorkspace,
   run: SetupRun,

@@ -49,7 +49,10 @@ export function submitted(save: () => unknown) {
 
 type Draft = 'codexDraft' | 'tmuxDraft' | 'githubDraft' | 'sharingDraft'
 
-/** Gives each field of a form its value, and keeps what is entered in the workspace, where it outlasts the page. */
+/**
+ * Gives each field of a form its value, and keeps what is entered in the
+ * workspace, where it outlasts the page.
+ */
 export function draftFields<Name extends Draft, Form extends NonNullable<ServerWorkspace[Name]>>(
   state: ServerWorkspace,
   draft: Name,

@@ -22,7 +22,10 @@ export async function fetchReceipts(id: string): Promise<void> {
   await askHost(id, 'management-sync', {}).catch(() => {})
 }
 
-/** Brings a workspace in line with the task rows, whoever has begun the work. Says whether the host is still at it. */
+/**
+ * Brings a workspace in line with the task rows, whoever has begun the work.
+ * Says whether the host is still at it.
+ */
 export function reconcileWorkspaceOperation(state: ServerWorkspace, tasks = serverTasks()): boolean {
   const rows = tasks.filter(row => row.profile === state.id && row.managementCommandId)
   const open = rows.find(row => row.status === 'running' || awaitsReceipt(row))

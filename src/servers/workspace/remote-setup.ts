@@ -18,7 +18,8 @@ import { askHost } from './setup-call'
 import { isDropped, type ServerWorkspace, type SetupLogEntry, type SetupRun } from './state'
 import { connectorVersions } from './versions'
 
-// All work on a host is a run: one at a time for each server, and its outcome is kept wherever the user has gone.
+// All work on a host is a run: one at a time for each server, and its outcome is
+// kept wherever the user has gone.
 
 const keptLogEntries = 20
 
@@ -117,7 +118,10 @@ function isInDoubt({ id }: ServerWorkspace, error: unknown): boolean {
   return error.diagnostics?.exception === 'BridgeTimeout' || status === 'interrupted' || status === 'unknown'
 }
 
-/** Gives the timer that follows its progress. The bar never falls, and is full only when the work is verified. */
+/**
+ * Gives the timer that follows its progress.
+ * The bar never falls, and is full only when the work is verified.
+ */
 function beginDeploy(state: ServerWorkspace): ReturnType<typeof setInterval> {
   const shown = { tab: state.tab, percent: 0, label: '正在连接 SSH 并上传安装包' }
   Object.assign(state, { connectionStale: true, sshUpdateFallback: false, deploymentProgress: shown })

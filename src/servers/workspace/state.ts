@@ -42,7 +42,10 @@ export interface SetupLogEntry {
 /** An action with its body. */
 export type SetupRun = { [Action in SetupAction]: { action: Action; body: SetupBody<Action> } }[SetupAction]
 
-/** What the page knows of one host and is doing there. It is changed in place, and lives until the next load. */
+/**
+ * What the page knows of one host and is doing there.
+ * It is changed in place, and lives until the next load.
+ */
 export interface ServerWorkspace {
   readonly id: string
 

@@ -98,8 +98,8 @@ export function inlineConfirm(question: unknown, cancel: Answer, confirm: Answer
   </div>`
 }
 
-/** Called when the element is made, which is before it stands in the page. */
-function reveal(element?: Element): void {
+/** For `ref`: scrolls a new element into view. It is called when that is made, before it stands in the page. */
+export function reveal(element?: Element): void {
   queueMicrotask(() => element?.scrollIntoView({ block: 'nearest' }))
 }
 

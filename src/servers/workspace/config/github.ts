@@ -58,7 +58,7 @@ function keyButton(state: ServerWorkspace, github: GithubStatus, { port }: Form)
 }
 
 function sshView(state: ServerWorkspace, github: GithubStatus, form: Form) {
-  const { change: choosePort } = draftFields(state, 'githubDraft', form)('port')
+  const choosePort = (port: string) => draftFields(state, 'githubDraft', form)('port').change(Number(port))
   const disabled = state.busy || !github.publicKey
   function run(action: 'github-apply' | 'github-test') {
     state.githubDraft = form // a test that has got through on the other port moves the switch there
@@ -67,12 +67,18 @@ function sshView(state: ServerWorkspace, github: GithubStatus, form: Form) {
   return html`<div class="workspace-form">
     <p class="note">${hasOpenSsh(github) ? 'Ed25519 · 无口令专用密钥，仅保存在服务器' : '缺少 OpenSSH（ssh / ssh-keygen）'}</p>
     ${github.publicKey ? keyView(github) : html`<p>尚无专用密钥</p>`}
-    ${tabs(ports, form.port === 443 ? '443' : '22', port => choosePort(Number(port)), state.busy, 'GitHub SSH 端口')}
+    ${tabs(ports, form.port === 443 ? '443' : '22', choosePort, state.busy, 'GitHub SSH 端口')}
     <p class="note">${github.configured ? `已应用 GitHub SSH 配置 · ${github.port} 端口` : '未应用 GitHub SSH 配置'}</p>
     ${github.connection ? testView(github.connection) : nothing}
     <div class="workspace-actions">
       ${commandButton({ id: 'github-apply', text: '应用密钥', disabled, click: () => run('github-apply') })}
-      ${commandButton({ id: 'github-test', text: '检验连接', primary: true, disabled, click: () => run('github-test') })}
+      ${commandButton({
+        id: 'github-test',
+        text: '检验连接',
+        primary: true,
+        disabled,
+        click: () => run('github-test'),
+      })}
     </div>
   </div>`
 }
@@ -85,7 +91,11 @@ function keyView({ publicKey, fingerprint, keyPath }: GithubStatus) {
     <div class="toolbar">
       <p class="note mono">${fingerprint}<br>${keyPath}</p>
       ${iconButton({ icon: 'copy', title: '复制 GitHub 公钥', click: () => copyText(publicKey) })}
-      ${iconButton({ icon: 'external-link', title: '打开 GitHub SSH 密钥设置', click: () => openOutside(newKeyPage) })}
+      ${iconButton({
+        icon: 'external-link',
+        title: '打开 GitHub SSH 密钥设置',
+        click: () => openOutside(newKeyPage),
+      })}
     </div>`
 }
 

@@ -73,7 +73,10 @@ async function cancelJob(state: ServerWorkspace, id: string): Promise<void> {
   renderServerView()
 }
 
-/** Follows open jobs while their page is shown. This is no run: it disables nothing, and keeps the older pages. */
+/**
+ * Follows open jobs while their page is shown.
+ * This is no run: it disables nothing, and keeps the older pages.
+ */
 export function followJobs(state: ServerWorkspace, signal: AbortSignal): void {
   async function look(): Promise<void> {
     const held = state.managementJobs

@@ -35,7 +35,12 @@ export function codexView(state: ServerWorkspace) {
     })
   return html`<form class="workspace-form" @submit=${submitted(save)}>
     ${textField({ id: 'codex-model', label: '默认模型', placeholder: '默认模型', maxLength: 160, ...field('model') })}
-    ${choiceField({ id: 'codex-effort', label: '推理强度', options: efforts, ...field('model_reasoning_effort') })}
+    ${choiceField({
+      id: 'codex-effort',
+      label: '推理强度',
+      options: efforts,
+      ...field('model_reasoning_effort'),
+    })}
     ${choiceField({ id: 'codex-permission', label: '权限', options: permissions, ...field('sandbox_mode') })}
     ${saveButton('保存 Codex 参数', state)}
   </form>`
@@ -52,7 +57,13 @@ export function tmuxView(state: ServerWorkspace) {
       ${switchField({ id: 'tmux-status', label: '状态栏', ...field('status') })}
     </div>
     <div class="field-pair">
-      ${textField({ id: 'tmux-history', label: '历史行数', range: historyRange, required: true, ...field('history') })}
+      ${textField({
+        id: 'tmux-history',
+        label: '历史行数',
+        range: historyRange,
+        required: true,
+        ...field('history'),
+      })}
       ${choiceField({ id: 'tmux-prefix', label: '前缀', options: prefixes, ...field('prefix') })}
     </div>
     ${saveButton('保存 tmux 参数', state)}

@@ -11,7 +11,10 @@ import { composeEditor } from './compose-editor'
 import { projectsView } from './compose-projects'
 import { dockerControls } from './controls'
 
-/** The host's containers, its Compose projects, or Docker itself. An open file stands in front of them all. */
+/**
+ * The host's containers, its Compose projects, or Docker itself.
+ * An open file stands in front of them all.
+ */
 export function dockerView(state: ServerWorkspace) {
   const { docker: report, composeDocument: file, busy } = state
   if (file) return composeEditor(state, file)
@@ -83,6 +86,13 @@ function requirementsView(state: ServerWorkspace, report: DockerReport) {
 
   const disabled = state.busy || report.canInstall === false
   return html`<div class="sheet setup-tools">${report.requirements.map(row)}</div>
-    ${commandButton({ id: 'docker-install', text: '安装缺失项', icon: 'download', primary: true, disabled, click: install })}
+    ${commandButton({
+      id: 'docker-install',
+      text: '安装缺失项',
+      icon: 'download',
+      primary: true,
+      disabled,
+      click: install,
+    })}
     ${report.installReason ? html`<p class="field-note">${report.installReason}</p>` : nothing}`
 }

@@ -98,7 +98,10 @@ function buttonsView(state: ServerWorkspace, { remote, newer }: ConnectorVersion
   </div>`
 }
 
-/** Only what this check's own probe has found counts: an older result may be of a connector that has gone since. */
+/**
+ * Only what this check's own probe has found counts: an older result may be of a
+ * connector that has gone since.
+ */
 async function verifyConnection(state: ServerWorkspace): Promise<void> {
   if (!(await runRemoteSetup(state, 'detect', {}))) return
   const { id, started } = state

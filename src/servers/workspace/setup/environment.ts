@@ -11,22 +11,25 @@ import type { ServerWorkspace } from '../state'
 export function environmentView(state: ServerWorkspace, { username, host }: ServerProfile) {
   const { environment: report, busy } = state
   const system = report?.system
+  const login = dotted(`${system?.user || username}@${host}`, system && `Python ${system.python || '—'}`)
+  const rows = (Object.keys(toolNames) as ToolId[]).map(tool => toolRow(tool, report))
   const detect = () => runRemoteSetup(state, 'detect', {})
   return html`<div class="facts">
       <b>${system ? `${system.name || '—'} ${system.arch}` : '等待检测'}</b>
-      <span class="mono">${dotted(`${system?.user || username}@${host}`, system && `Python ${system.python || '—'}`)}</span>
+      <span class="mono">${login}</span>
     </div>
-    <div class="sheet setup-tools">${(Object.keys(toolNames) as ToolId[]).map(tool => toolRow(tool, report))}</div>
+    <div class="sheet setup-tools">${rows}</div>
     ${commandButton({ id: 'setup-detect', text: '重新检测', icon: 'refresh-cw', disabled: busy, click: detect })}`
 }
 
 function toolRow(tool: ToolId, report?: EnvironmentReport) {
   const { installed, daemon, access } = report?.tools[tool] ?? {}
   const service = daemon ? (access === 'sudo' ? '服务在线（sudo）' : '服务在线') : '服务未连接 / 权限不足'
+  const caption = dotted(toolCaption(tool, report), installed && tool === 'docker' && service)
   return html`<div class="row">
     ${installed ? icon('circle-check', 'ok') : icon(report ? 'minus' : 'circle-help')}
     <span>${toolNames[tool]}</span>
-    <span class="note mono">${dotted(toolCaption(tool, report), installed && tool === 'docker' && service)}</span>
+    <span class="note mono">${caption}</span>
   </div>`
 }
 

@@ -41,7 +41,9 @@ export function installView(state: ServerWorkspace, profile: ServerProfile) {
     return html`<label class="row ${available ? '' : 'unavailable'}">
       <input class="tick" type="checkbox" value=${tool} .checked=${live(isTicked(tool))}
         ?disabled=${busy || !available} @change=${tick}>
-      <span class="words"><b>${toolNames[tool]}</b><small>${available ? description : '请在 WSL2 中使用'}</small></span>
+      <span class="words">
+        <b>${toolNames[tool]}</b><small>${available ? description : '请在 WSL2 中使用'}</small>
+      </span>
       <span class="note mono">${available ? toolCaption(tool, report) : '不适用'}</span>
     </label>`
   }

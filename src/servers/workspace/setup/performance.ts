@@ -9,7 +9,7 @@ import type { ServerWorkspace } from '../state'
 /** How much of the host is in use. */
 export function performanceView(state: ServerWorkspace) {
   const { performance: report, busy } = state
-  const end = html`${report ? html`<time class="note mono">${clockTime(report.sampledAt * 1_000, '—')}</time>` : nothing}
+  const end = html`<time class="note mono">${report && clockTime(report.sampledAt * 1_000, '—')}</time>
     ${refreshButton('刷新性能统计', busy, () => runRemoteSetup(state, 'performance', {}))}`
   if (!report)
     return html`${section('性能统计', quietNote(busy ? '正在采集性能数据…' : '暂无性能数据'), end)}`
@@ -51,6 +51,6 @@ function usageMetric(label: unknown, { usedBytes, totalBytes }: Partial<Usage> =
 function metric(label: unknown, value: string, share?: number) {
   return html`<label class="setup-metric">
     <span>${label}</span><span class="mono">${value}</span>
-    ${share === undefined ? nothing : html`<progress max="100" value=${Math.min(100, amount(share))}></progress>`}
+    ${share === undefined ? nothing : html`<progress max="100" value=${amount(share)}></progress>`}
   </label>`
 }

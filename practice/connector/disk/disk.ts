@@ -38,6 +38,15 @@ export class Disk {
     return node
   }
 
+  /** Where a path leads once all its links are followed. */
+  realPath(path: string): string {
+    return segments(path).reduce((folder, name) => {
+      const step = normalPath(`${folder}/${name}`)
+      const node = this.find(step, false)
+      return node?.kind === 'link' ? this.realPath(node.target) : step
+    }, '/')
+  }
+
   /** Names and nodes: folders first, then by name. Links stand as links. */
   list(path: string): [string, DiskNode][] {
     const folder = this.find(path)

@@ -52,8 +52,10 @@ export const projectFileAnswers: Answers = {
   'POST /sessions/:sid/linked-file': (world, { params, body }) => {
     const root = rootOf(world, sessionOf(world, params.sid).state.project_id)
     const { temporary, parts } = resolveFileLink(body.href, root)
-    if (temporary) throw new Refusal(403, '只能查看此会话项目内的文件')
     const path = parts.join('/')
+    if (temporary || !isInside(world.disk.realPath(`${root}/${path}`), world.disk.realPath(root))) {
+      throw new Refusal(403, '只能查看此会话项目内的文件')
+    }
     if (world.disk.find(`${root}/${path}`)?.kind === 'directory') throw new Refusal(403, '共享中不能浏览目录')
     return read(world, root, path, { preview: body.preview })
   },

@@ -44,9 +44,12 @@ const ownImage: Rule = (visit, { params }) => !belongsHere(visit, params.name) &
 const noReload: Rule = (_visit, { body }) => body.refresh && notOpen
 
 const message: Rule = (visit, { body }) => {
-  const { goal, web_search_mode: search = 'auto', images = [], files = [] } = body
-  const foreign = [images, files].flat().some(name => !belongsHere(visit, name))
+  const { text, images, files = [], links = [], skills = [], goal, web_search_mode: search = 'auto' } = body
+  // It stands in everybody's queue, and the agent's turn would fail on it.
+  if (typeof text !== 'string' || ![images, files, links].every(isTextList)) return '消息格式不正确'
+  const foreign = [...images, ...files].some(name => !belongsHere(visit, name))
   return (
+    (skills?.length !== 0 && notOpen) || // a skill names any path of the host
     (goal && lacks(visit, 'goals')) ||
     (search !== 'auto' && lacks(visit, 'web_search')) ||
     (foreign && '附件不属于共享的会话')
@@ -128,6 +131,10 @@ export async function answerGuest(visit: Visit, wanted: AppCall | undefined): Pr
   const reply = (await answer({ ...call, guest })) as { queue?: QueueEntry[] }
   if (!reply.queue) return reply
   return { ...reply, queue: reply.queue.map(row => ({ ...row, sharedEditable: hasWritten(visit, row.id) })) }
+}
+
+function isTextList(value: unknown): boolean {
+  return Array.isArray(value) && value.every(entry => typeof entry === 'string')
 }
 
 function hasWritten({ session, guest }: Visit, messageId = ''): boolean {

@@ -82,6 +82,7 @@ test('a guest with every right sees one session, and changes only what is their 
   const editable = receipt.queue.map((row: { sharedEditable: boolean }) => row.sharedEditable)
   assert.deepEqual(editable, [false, true])
 
+  host.world.disk.link('/srv/apps/acme-web/outside', '/etc')
   const refused: [call: string, body?: object][] = [
     ['GET /api/sessions/s2/history'],
     ['GET /api/sessions/s1/../s2/history'],
@@ -99,6 +100,10 @@ test('a guest with every right sees one session, and changes only what is their 
     ['POST /api/sessions/s1/queue/mine/cancel-unsubmitted', { confirmed: true }],
     [`GET /api/sessions/s1/image-data/${foreign.name}`],
     ['POST /api/sessions/s1/queue', message('m', { images: [foreign.name] })],
+    ['POST /api/sessions/s1/queue', message('m', { skills: [{ name: 'x', path: foreign.name }] })],
+    ['POST /api/sessions/s1/queue', message('m', { text: { length: 1 } })],
+    ['PUT /api/sessions/s1/queue/mine', { text: '没有图片字段' }],
+    ['POST /api/sessions/s1/linked-file', { href: 'outside/hosts' }],
   ]
   for (const [call, body] of refused) {
     const reply = await guest(call, body)

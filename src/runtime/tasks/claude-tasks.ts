@@ -123,18 +123,21 @@ export function showClaudeTasks(sid: string): void {
     const busy = stopping || underWay.has(`move ${task.id}`) || underWay.has('move-all')
     const continueButton = iconButton({
       icon: 'play',
+      name: 'continue-workflow',
       title: '准备继续请求',
       spinning: underWay.has(`continue ${task.id}`),
       click: () => prepareContinuation(task),
     })
     const moveButton = iconButton({
       icon: 'send-to-back',
+      name: 'task-control',
       title: '转到后台',
       spinning: busy,
       click: () => moveBack(task),
     })
     const stopButton = iconButton({
       icon: 'square',
+      name: 'task-control',
       title: '停止任务',
       label: `停止 ${name}`,
       danger: true,
@@ -175,6 +178,7 @@ export function showClaudeTasks(sid: string): void {
         <span class="note">${rows.length} 个任务</span>
         ${iconButton({
           icon: 'send-to-back',
+          name: 'task-control',
           title: '前台任务全部转入后台',
           disabled: !atRest || !runningTurn(sid),
           spinning: movingAll,

@@ -40,7 +40,7 @@ export async function measure(): Promise<void> {
     await run(page, `seq -f '%g 一行带中文的输出 with some more words' 5000`)
     await page.locator('.xterm-rows', { hasText: '5000 一行' }).waitFor()
     await slowDown(page)
-    const flings = await repeat(5, () => heaviestFrame(page, () => fling(page)))
+    const flings = await repeat(5, () => timeFling(page))
     report('a fling through 5,000 lines: heaviest frame, slowed', flings, 'under 50')
   } finally {
     await app.stop()
@@ -79,10 +79,17 @@ async function timeKey(page: Page, key: string, text: string): Promise<number> {
   return page.evaluate('timed')
 }
 
-/** As fast as a fling can be, back into the history. It fails where nothing has scrolled. */
-async function fling(page: Page): Promise<void> {
+/** It fails where nothing has scrolled. */
+async function timeFling(page: Page): Promise<number> {
   const topLine = async () => Number.parseInt(await page.locator('.xterm-rows > div').first().innerText(), 10)
   const before = await topLine()
+  const heaviest = await heaviestFrame(page, () => fling(page))
+  if (!(before - (await topLine()) > 20)) throw new Error('the terminal was not flung')
+  return heaviest
+}
+
+/** As fast as a fling can be, back into the history. */
+async function fling(page: Page): Promise<void> {
   const session = await page.context().newCDPSession(page)
   const began = Date.now() / 1_000
   const touches = ['touchStart', 'touchMove', 'touchMove', 'touchMove', 'touchEnd'] as const
@@ -91,7 +98,6 @@ async function fling(page: Page): Promise<void> {
     await session.send('Input.dispatchTouchEvent', { type, touchPoints, timestamp: began + step * 0.016 })
   }
   await pause(2_000)
-  if (!(before - (await topLine()) > 20)) throw new Error('the terminal was not flung')
 }
 
 /** The room's own code and styles that its entry needs at once: compressed, in KB. */

@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { cardOf, chooseFromMenu } from '../../practice/harness/server-steps'
 import {
   hold,
   openShell,
@@ -167,4 +168,23 @@ test('tmux sessions are attached by name or id, kept over a cut line, and ended 
   await app.tap('陷阱')
   await app.sees('SSH 连接失败：tmux 目标无效', '#toast')
   assert.equal(machine.shells.at(-1)!.received, '')
+})
+
+test("a server's card leads to its one terminal, which goes with the server", async () => {
+  const { app, native } = await openPage({ servers: [{ id: 'b', name: '备用' }] })
+  for (const state of ['可达', '已连接']) {
+    await app.tap('#nav-server')
+    await app.sees(`SSH · ${state}`, cardOf('b'))
+    await hold(app, `${cardOf('b')} .server-card-main`, () => app.find('#choice-ssh').checkVisibility())
+    await app.tap('#choice-ssh')
+    await terminalShows(app, 'deploy@b:~$')
+  }
+  assert.lengthOf(native.machine('b').shells, 1)
+
+  await app.tap('#nav-server')
+  await chooseFromMenu(app, 'b', '删除')
+  await app.tap('#confirm-delete-server')
+  await app.waitFor(() => localStorage.getItem('ssh-history') === '[]')
+  await app.tap('#nav-terminal')
+  await app.sees('暂无终端连接')
 })

@@ -2,6 +2,8 @@ import type { Page } from '../family'
 import type { Output } from '../output'
 
 const pace = 20
+/** Characters in a millisecond. A browser takes all that a socket brings, and would queue seconds of a flood. */
+const digested = 2_048
 
 /** Brings terminal output to the pages that follow it. A slow page misses some; the program is never held up. */
 export class OutputFeed {
@@ -29,14 +31,16 @@ export class OutputFeed {
     this.#due = true
     if (this.#resting) return
     this.#resting = true
-    this.flush()
+    const rest = Math.max(pace, this.flush() / digested)
     setTimeout(() => {
       this.#resting = false
       if (this.#due) this.wake()
-    }, pace)
+    }, rest)
   }
 
-  flush(): void {
+  /** Says how long the longest piece was. */
+  flush(): number {
+    let longest = 0
     this.#due = false
     for (const [page, counts] of this.#counts) {
       const behind = page.behind()
@@ -46,9 +50,12 @@ export class OutputFeed {
         else if (output.count > count && behind) this.#due = true
         else if (output.count > count) {
           counts.set(channel, output.count)
-          page.send({ channel, output: output.after(count) })
+          const piece = output.after(count)
+          longest = Math.max(longest, piece.text.length)
+          page.send({ channel, output: piece })
         }
       }
     }
+    return longest
   }
 }

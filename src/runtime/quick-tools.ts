@@ -163,6 +163,7 @@ function sideChatsTool(): Tool {
     title: `侧边对话 · ${count}`,
     icon: 'panel-right',
     label: '侧边对话',
+    spoken: `侧边对话 · ${count}`,
     count: { id: 'side-chat-count', value: count },
     hidden: !count,
     click: () => showSideChats(),

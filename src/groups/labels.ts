@@ -1,3 +1,4 @@
+import { dateWriter } from '../shell/dates'
 import type { GroupDelivery, GroupWake } from './types'
 
 // The host's states in the user's words.
@@ -77,11 +78,8 @@ export function groupTaskWakeLabel({ kind, state, reason, attention_notified }: 
   }
 }
 
-/** Writes Unix seconds as the device does; a time that is none gives nothing. */
+/** Writes Unix seconds; a time that is none gives nothing. */
 export function timeWriter(options: Intl.DateTimeFormatOptions): (seconds?: number) => string {
-  const { format } = new Intl.DateTimeFormat(undefined, options)
-  return seconds => {
-    const time = new Date(Number(seconds) * 1_000)
-    return Number.isNaN(time.getTime()) ? '' : format(time)
-  }
+  const write = dateWriter(options)
+  return seconds => write(Number(seconds) * 1_000)
 }

@@ -3,7 +3,7 @@
 /** The end of the year 9999. */
 const latest = 253_402_300_799_999
 
-function writer(options: Intl.DateTimeFormatOptions) {
+export function dateWriter(options: Intl.DateTimeFormatOptions) {
   let format: Intl.DateTimeFormat | undefined // making one takes a phone several milliseconds
   return (ms: number | undefined, missing = ''): string => {
     if (typeof ms !== 'number' || !(ms > 0 && ms <= latest)) return missing
@@ -13,10 +13,10 @@ function writer(options: Intl.DateTimeFormatOptions) {
 }
 
 /** "2026/3/9 14:05:09", or `missing` for what is no time. */
-export const dateAndTime = writer({ dateStyle: 'short', timeStyle: 'medium' })
+export const dateAndTime = dateWriter({ dateStyle: 'short', timeStyle: 'medium' })
 
 /** "2026/3/9 14:05". */
-export const dateAndMinute = writer({ dateStyle: 'short', timeStyle: 'short' })
+export const dateAndMinute = dateWriter({ dateStyle: 'short', timeStyle: 'short' })
 
 /** "14:05:09". */
-export const clockTime = writer({ timeStyle: 'medium' })
+export const clockTime = dateWriter({ timeStyle: 'medium' })

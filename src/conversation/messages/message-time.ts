@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { AsyncDirective, directive } from 'lit-html/async-directive.js'
+import { dateWriter } from '../../shell/dates'
 import { activeServerProfile, readText } from '../../shell/host'
 
 /** For how many messages the reader's choice is remembered. */
@@ -7,14 +8,13 @@ const remembered = 500
 /** Messages whose time the reader has shown or hidden by hand; the latest choice stands last. */
 const choices = new Map<string, boolean>()
 const names = new Set<TimedName>()
-const format = new Intl.DateTimeFormat('zh-CN', {
+const sentAt = dateWriter({
   year: 'numeric',
   month: '2-digit',
   day: '2-digit',
   hour: '2-digit',
   minute: '2-digit',
   second: '2-digit',
-  hourCycle: 'h23',
 })
 
 /** A name that shows and hides the time at which its message was sent. */
@@ -53,7 +53,7 @@ class TimedName extends AsyncDirective {
     return html`<button class="message-time-toggle" type="button" title=${title} aria-expanded=${String(visible)}
       data-time-key=${key} @click=${() => toggle(key)}>${name}</button>${
         visible
-          ? html`<time class="message-sent-time" datetime=${new Date(time).toISOString()}>${format.format(time)}</time>`
+          ? html`<time class="message-sent-time" datetime=${new Date(time).toISOString()}>${sentAt(time)}</time>`
           : nothing
       }`
   }

@@ -28,7 +28,11 @@ test('a Word document cannot leave its frame, and one that would unpack to too m
 })
 
 test('slides carry their fonts, and one that fails leaves the others in reach', async () => {
-  const { app } = await openLinks(['docs/季度回顾.pptx'])
+  const { app } = await openLinks(['docs/季度回顾.pptx', 'damaged/回顾.pptx'])
+  await app.tap('damaged/回顾.pptx')
+  await app.sees('文件无法预览', '#rich-status')
+  await app.tap('#rich-back')
+
   const pictures: Blob[] = []
   const addressOf = app.window.URL.createObjectURL
   app.window.URL.createObjectURL = picture =>

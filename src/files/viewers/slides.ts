@@ -6,9 +6,8 @@ const mostSlides = 1_000
 
 /** Shows a deck, one slide at a time. */
 export async function showSlides(view: RichView, bytes: Uint8Array): Promise<void> {
-  const presentation = await loadPresentation(bytes)
+  const { presentation, slides } = await openDeck(bytes)
   view.signal.throwIfAborted()
-  const slides = getSlides(presentation)
   if (!slides.length || slides.length > mostSlides) throw new Error('演示文稿没有幻灯片或超过 1000 页')
 
   /** Stays on a slide that has failed, so that the next step goes past it. */
@@ -53,4 +52,14 @@ export async function showSlides(view: RichView, bytes: Uint8Array): Promise<voi
 
   view.update({ layout: 'presentation-content', pages: pages() })
   await draw()
+}
+
+/** The library says what is broken in a developer's words, which help no reader. */
+async function openDeck(bytes: Uint8Array) {
+  try {
+    const presentation = await loadPresentation(bytes)
+    return { presentation, slides: getSlides(presentation) }
+  } catch (cause) {
+    throw new Error('文件无法预览', { cause })
+  }
 }

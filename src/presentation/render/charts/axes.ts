@@ -20,8 +20,8 @@ import {
   type TickMark,
   valueAxisFormat,
 } from './model'
-import { formatChartNumber } from './number-format'
-import { computeAxisRange, isPercentAxis, niceTicks, tickValues, valueToX, valueToY } from './scale'
+import { formatTicks } from './number-format'
+import { computeAxisRange, isPercentAxis, majorTicks, tickValues, valueToX, valueToY } from './scale'
 
 interface ValueAxisSpec {
   /** Vertical: the values run up the plot. */
@@ -117,15 +117,15 @@ export function drawValueAxis(frame: ChartFrame, spec: ValueAxisSpec): string {
   const vertical = spec.orientation === 'vertical'
   const edge = edgeOf(frame, spec.orientation, spec.side)
   const place = vertical ? valueToY(frame, spec) : valueToX(frame, spec)
-  const stated = spec.majorUnit ? tickValues(min, max, spec.majorUnit) : []
-  const beyond = max + Math.abs(max - min) * 1e-9
-  const ticks = stated.length ? stated : niceTicks(min, max).filter(tick => tick <= beyond)
+  const ticks = majorTicks(min, max, spec.majorUnit)
   const unit = spec.displayUnits && displayUnits[spec.displayUnits]
+  const inUnits = ticks.map(tick => tick / (unit?.factor ?? 1))
+  const labels = formatTicks(inUnits, spec.percent ? '0%' : spec.numberFormat)
   const color = spec.lineColor ?? frame.ink(undefined, lineColor)
   const look = axisTextLook(frame, spec.labelStyle)
 
   let markup = spec.minorGridlines ? drawMinorGridlines(frame, spec, ticks) : ''
-  for (const tick of ticks) {
+  for (const [index, tick] of ticks.entries()) {
     const position = place(tick)
     if (spec.majorGridlines) {
       markup += drawGridline(frame, vertical, position, spec.majorGridlineColor, '0.5')
@@ -138,24 +138,21 @@ export function drawValueAxis(frame: ChartFrame, spec: ValueAxisSpec): string {
       ...look,
       transform: rotation(spec.labelRotationDeg, x, y),
     }
-    const label = spec.percent
-      ? `${Math.round(tick * 100)}%`
-      : formatChartNumber(tick / (unit?.factor ?? 1), spec.numberFormat)
-    markup += drawChartText(frame, x, y, attributes, label)
+    markup += drawChartText(frame, x, y, attributes, labels[index]!)
   }
   if (unit) markup += drawUnitLabel(frame, vertical, unit.label)
   if (!spec.lineHidden) markup += drawAxisLine(frame, edge, color)
   return markup
 }
 
-function drawMinorGridlines(frame: ChartFrame, spec: ValueAxisSpec, majorTicks: number[]): string {
+function drawMinorGridlines(frame: ChartFrame, spec: ValueAxisSpec, major: number[]): string {
   const { min, max } = spec
   const vertical = spec.orientation === 'vertical'
   const place = vertical ? valueToY(frame, spec) : valueToX(frame, spec)
   const span = max - min || 1
   const fraction = (value: number) => ((value - min) / span).toFixed(10)
-  const taken = new Set(majorTicks.map(fraction))
-  const step = majorTicks.length > 1 ? (majorTicks[1]! - majorTicks[0]!) / 5 : span / 5
+  const taken = new Set(major.map(fraction))
+  const step = major.length > 1 ? (major[1]! - major[0]!) / 5 : span / 5
   const stated = spec.minorUnit ? tickValues(min, max, spec.minorUnit) : []
   const width =
     spec.minorGridlineWidthEmu === undefined ? '0.5' : String(spec.minorGridlineWidthEmu / emuPerPx)

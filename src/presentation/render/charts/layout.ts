@@ -4,8 +4,8 @@ import { isCombined, splitByAxis } from './combined'
 import { clamp, estimateWidth, margin, pointsToPx } from './frame'
 import type { LegendLayout } from './legend'
 import { axisTitles, type ChartModel, categoryCount, valueAxisFormat } from './model'
-import { formatChartNumber } from './number-format'
-import { computeAxisRange, isPercentAxis } from './scale'
+import { formatTicks } from './number-format'
+import { computeAxisRange, isPercentAxis, majorTicks } from './scale'
 import type { TitleLayout } from './title'
 
 const valueLabelRoom = 32
@@ -83,10 +83,9 @@ function valueLabelWidth(groups: ChartModel[]): number {
   if (!first || first.valueAxis?.displayUnits) return 0
   const size = pointsToPx(first.valueAxisLabelStyle?.sizePt ?? 10)
   if (isPercentAxis(groups)) return estimateWidth('100%', size)
-  const { min, max } = computeAxisRange(groups)
-  return Math.max(
-    ...[min, max].map(value => estimateWidth(formatChartNumber(value, valueAxisFormat(first)), size)),
-  )
+  const { min, max, step } = computeAxisRange(groups)
+  const labels = formatTicks(majorTicks(min, max, first.valueAxis?.majorUnit ?? step), valueAxisFormat(first))
+  return Math.max(0, ...labels.map(label => estimateWidth(label, size)))
 }
 
 /** How wide the category labels are, and how far down they reach when they are turned. */

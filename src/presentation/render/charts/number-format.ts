@@ -1,9 +1,19 @@
 import { formatDate, isDateFormat, literalText, splitFormat } from './date-format'
 
-/** Writes a number under a format code of the file; without a code, or with one we don't know, shortened. */
-export function formatChartNumber(value: number, code?: string): string {
-  return formatByCode(value, code) ?? formatShortNumber(value)
+/**
+ * Writes the ticks of an axis under a format code of the file. Without a code, or with one we don't know, they are
+ * shortened, unless that would make one of them another number: 12500 is not "13K", nor the year 2001 "2.0K".
+ */
+export function formatTicks(ticks: number[], code?: string): string[] {
+  const values = ticks.map(tick => Number(tick.toPrecision(12)))
+  const write = values.every(value => readShortNumber(formatShortNumber(value)) === value)
+    ? formatShortNumber
+    : String
+  return values.map(value => formatByCode(value, code) ?? write(value))
 }
+
+const readShortNumber = (text: string) =>
+  Number(text.replace('K', 'e3').replace('M', 'e6').replace('B', 'e9'))
 
 /** Null without a code, and for those we don't know: conditions, elapsed times, fractions and exponents. */
 export function formatByCode(value: number, code: string | undefined): string | null {
@@ -43,7 +53,7 @@ function formatDigits(size: number, pattern: string): string {
   return fraction ? `${grouped}.${fraction}` : grouped
 }
 
-export function formatShortNumber(value: number): string {
+function formatShortNumber(value: number): string {
   const size = Math.abs(value)
   if (size >= 1e9) return `${(value / 1e9).toFixed(1)}B`
   if (size >= 1e6) return `${(value / 1e6).toFixed(1)}M`

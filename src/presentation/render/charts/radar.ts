@@ -11,9 +11,9 @@ import {
 import { seriesLineWidth } from './lines'
 import { drawMarkers, markerRadius } from './markers'
 import { type ChartModel, categoryCount, valueAt } from './model'
-import { formatShortNumber } from './number-format'
+import { formatTicks } from './number-format'
 import { polar } from './pie'
-import { niceTicks } from './scale'
+import { majorTicks } from './scale'
 
 /** Draws each series as a polygon over spokes, one for each category, the first straight up. */
 export function drawRadarChart(frame: ChartFrame, model: ChartModel, palette: string[]): string {
@@ -26,9 +26,11 @@ export function drawRadarChart(frame: ChartFrame, model: ChartModel, palette: st
   const reach = (value: number) => ((value - min) / (max - min)) * radius
 
   let markup = ''
-  for (const tick of niceTicks(min, max)) {
+  const ticks = majorTicks(min, max)
+  const labels = formatTicks(ticks)
+  for (const [index, tick] of ticks.entries()) {
     const ring = reach(tick)
-    if (ring <= 0 || tick > max + 1e-9) continue
+    if (ring <= 0) continue
     const corners = Array.from({ length: count }, (_, spoke) => formatPoint(onSpoke(spoke, ring)))
     const line = { fill: 'none', stroke: '#E5E7EB', 'stroke-width': '0.5' }
     markup += element('polygon', { points: corners.join(' '), ...line })
@@ -38,7 +40,7 @@ export function drawRadarChart(frame: ChartFrame, model: ChartModel, palette: st
       'font-size': '8',
       fill: '#9CA3AF',
     }
-    markup += drawChartText(frame, centre[0] + 3, centre[1] - ring, look, formatShortNumber(tick))
+    markup += drawChartText(frame, centre[0] + 3, centre[1] - ring, look, labels[index]!)
   }
   for (let spoke = 0; spoke < count; spoke++) {
     markup += drawLine(centre, onSpoke(spoke, radius), '#D1D5DB', '0.5')

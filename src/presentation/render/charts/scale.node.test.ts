@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'vitest'
 import type { ChartModel } from './model'
-import { formatChartNumber } from './number-format'
+import { formatTicks } from './number-format'
 import { computeValueRange, niceTicks, tickValues } from './scale'
 
 test('the value axis holds zero and all values, with a step to spare', () => {
@@ -62,5 +62,18 @@ test('numbers are written as their format code says', () => {
     [37261.5625, 'h:mm AM/PM', '1:30 PM'],
     [1e12, 'm/d/yyyy', '1000.0B'],
   ]
-  for (const [value, code, text] of cases) assert.equal(formatChartNumber(value, code), text, code)
+  for (const [value, code, text] of cases) assert.equal(formatTicks([value], code)[0], text, code)
+})
+
+test('an axis shortens its labels only where each stays the number that it is', () => {
+  const cases: [min: number, max: number, step: number, labels: string][] = [
+    [0, 15000, 5000, '0 5.0K 10K 15K'],
+    [10000, 15000, 2500, '10000 12500 15000'],
+    [2000, 2002, 1, '2000 2001 2002'],
+    [0, 0.01, 0.005, '0 0.005 0.01'],
+    [-0.31, 0.1, 0.1, '-0.30 -0.20 -0.10 0 0.10'],
+  ]
+  for (const [min, max, step, labels] of cases) {
+    assert.equal(formatTicks(tickValues(min, max, step)).join(' '), labels)
+  }
 })

@@ -86,10 +86,10 @@ function niceStep(range: number, target = 5): number {
 /** The multiples of a step inside a range; none when there would be too many to draw. */
 export function tickValues(min: number, max: number, step: number): number[] {
   if (!(step > 0 && Number.isFinite(step))) return []
-  const first = Math.ceil(min / step) * step
-  const count = Math.floor((max - first) / step + 1e-9) + 1
+  const first = Math.ceil(min / step)
+  const count = Math.floor((max - first * step) / step + 1e-9) + 1
   if (!(count >= 1 && count <= mostTicks)) return []
-  const ticks = Array.from({ length: count }, (_, index) => withoutNoise(first + index * step))
+  const ticks = Array.from({ length: count }, (_, index) => withoutNoise((first + index) * step))
   return ticks.filter((tick, index) => Number.isFinite(tick) && tick !== ticks[index - 1])
 }
 
@@ -99,6 +99,13 @@ export function niceTicks(min: number, max: number, target = 5): number[] {
   const step = niceStep(max - min, target)
   const ticks = tickValues(min, max + step / 2, step)
   return ticks.length ? ticks : [min, max]
+}
+
+/** The ticks that an axis shows: those of its stated unit, else round ones. */
+export function majorTicks(min: number, max: number, majorUnit?: number): number[] {
+  const stated = majorUnit ? tickValues(min, max, majorUnit) : []
+  const beyond = max + Math.abs(max - min) * 1e-9
+  return stated.length ? stated : niceTicks(min, max).filter(tick => tick <= beyond)
 }
 
 // 3 × 0.2 gives 0.6000000000000001, which would show on the label of a longer axis.

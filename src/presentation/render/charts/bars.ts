@@ -113,13 +113,14 @@ function clusteredBars(
     model.series.forEach((series, index) => {
       const value = valueAt(series, point) ?? 0
       const color = pointColor(model, palette, index, point)
+      const isInverted = value < 0 && series.invertIfNegative && color !== 'none'
       bars.push({
         series: index,
         point,
         from: 0,
         to: value,
         offset: start + (firstPlace === null ? index : firstPlace - index) * step,
-        color: value < 0 && series.invertIfNegative ? mixHex(color, '#000000', 0.55) : color,
+        color: isInverted ? mixHex(color, '#000000', 0.55) : color,
       })
     })
   }

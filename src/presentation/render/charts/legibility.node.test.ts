@@ -164,3 +164,12 @@ test('labels without a format of their own take that of the workbook', () => {
     '0.125',
   ])
 })
+
+test('a series keeps a name that was typed in, and its hidden bars stay hidden below zero', () => {
+  const hidden = `<c:spPr><a:noFill/></c:spPr>${set('invertIfNegative', 1)}`
+  const typed = `<c:ser><c:tx><c:v>Typed</c:v></c:tx>${hidden}${numbers('val', [-1])}</c:ser>`
+  const svg = draw(`<c:barChart>${typed}</c:barChart>`)
+  assert.ok(texts(svg).some(({ text }) => text === 'Typed'))
+  const fills = [...svg.matchAll(/<rect [^>]*fill="(.*?)"/g)].map(([, fill]) => fill)
+  assert.deepEqual(fills, ['#FFFFFF', 'none'])
+})

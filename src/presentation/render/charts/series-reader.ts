@@ -56,12 +56,13 @@ export function readSeries(element: XmlElement, context: SeriesContext): ChartSe
   const { kind, caches, colors } = context
   const source = chartChild(element, 'val') ?? chartChild(element, 'yVal')
   const values = caches.readNumbers(source) ?? []
+  const name = chartChild(element, 'tx')
   const line = shapeLine(element)
   const marker = chartChild(element, 'marker')
   const labels = chartChild(element, 'dLbls')
   const ownLabels = labels && hasLabelSettings(labels) ? readDataLabels(labels, colors) : undefined
   return withoutUndefined<ChartSeries>({
-    name: caches.readTexts(chartChild(element, 'tx'))?.[0] ?? '',
+    name: caches.readTexts(name)?.[0] ?? ownText(chartChild(name, 'v')),
     values,
     chartKind: kind === context.chartKind ? undefined : oneOf(['column', 'bar', 'line', 'area'], kind),
     numberFormat: cachedFormat(source),

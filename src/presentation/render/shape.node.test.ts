@@ -152,3 +152,19 @@ test('shadows lie under a shape; soft edges take the place of the shape and of i
   )
   assert.doesNotMatch(mirrored, /<filter/)
 })
+
+test('a shape shows the image fill that it has from its group, its layout or its master', () => {
+  const fill = '<a:blipFill><a:blip r:embed="image"/></a:blipFill>'
+  const filled = testShape({ placeholder: 'type="title"', properties: fill })
+  const title = testShape({ placeholder: 'type="title"' })
+  const member = testShape({ properties: '<a:grpFill/>' })
+  const withImage = (shapes: string): TestSheet => ({ shapes, rels: { image: ['image', '/image.gif'] } })
+  const parts: TestDeck['parts'] = { '/image.gif': ['image/gif', 'GIF89a'] }
+  for (const svg of [
+    draw(withImage(group('', member).replace('</a:xfrm>', `</a:xfrm>${fill}`)), { parts }),
+    draw(title, { layout: withImage(filled), parts }),
+    draw(title, { layout: title, master: withImage(filled), parts }),
+  ]) {
+    assert.match(svg, /<image [^>]*href="data:image\/gif/)
+  }
+})

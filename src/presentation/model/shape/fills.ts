@@ -20,7 +20,7 @@ import {
 } from '../package/xml-tree'
 import { isTrue, parseIntOrNull, type RectFractions, readRectFractions } from '../values'
 import { isPatternPreset, luminanceShorthand } from '../vocabularies'
-import { inheritedPlaceholders } from './inherited-placeholders'
+import { inheritedPlaceholders, placeholderPartName } from './inherited-placeholders'
 import { getStyleFillRef } from './style-matrix'
 
 /** "background" shows the slide's background through the shape; "inherit" means that nobody has set a fill. */
@@ -68,7 +68,7 @@ const fillKinds = new Map<string, Exclude<ShapeFill['kind'], 'background' | 'inh
 ])
 
 export function getFillEffective(shape: ShapeHandle): ShapeFill {
-  const fill = findFill(shape)
+  const { fill } = findFill(shape)
   if (fill === 'background') return { kind: 'background' }
   const kind = fill && fillKinds.get(fill.name.localName)
   if (!kind) return { kind: 'inherit' }
@@ -101,37 +101,53 @@ export function getPatternFillEffective(shape: ShapeHandle): PatternSpec | null 
   return isPatternPreset(pattern.preset) ? pattern : { ...pattern, preset: 'pct50' }
 }
 
+/** The `a:blipFill` that a shape shows, and the part among whose relationships its image is. */
+export function getImageFillEffective(shape: ShapeHandle): { fill: XmlElement; partName: string } | null {
+  const fill = effectiveFill(shape, 'blipFill')
+  return fill && { fill, partName: findFill(shape).partName ?? shape.slide.partName }
+}
+
 function effectiveFill(shape: ShapeHandle, name: string): XmlElement | null {
-  const fill = findFill(shape)
+  const { fill } = findFill(shape)
   return fill !== 'background' && fill?.name.localName === name ? fill : null
 }
 
-type FoundFill = XmlElement | 'background' | null
+type StatedFill = XmlElement | 'background' | null
+
+interface FoundFill {
+  fill: StatedFill
+  /** The theme, layout or master, where the fill is not from the shape's own part. */
+  partName?: string | null
+}
 
 const foundFills = new WeakMap<XmlElement, FoundFill>()
 
 /** The fill element that a shape shows, wherever it comes from. Kept by shape: each detail of a fill asks for it. */
 function findFill(shape: ShapeHandle): FoundFill {
-  let fill = foundFills.get(shape.element)
-  if (fill === undefined) {
-    fill = searchFill(shape)
-    foundFills.set(shape.element, fill)
+  let found = foundFills.get(shape.element)
+  if (!found) {
+    found = searchFill(shape)
+    foundFills.set(shape.element, found)
   }
-  return fill
+  return found
 }
 
 function searchFill(shape: ShapeHandle): FoundFill {
   const own = ownFill(shape)
-  if (own === 'background') return own
-  if (own?.name.localName === 'gradFill' && !stopsOf(own).length) return withStyleColors(own, shape)
-  if (own) return own.name.localName === 'grpFill' ? getGroupFill(shape) : own
+  if (own === 'background') return { fill: own }
+  if (own?.name.localName === 'grpFill') return { fill: getGroupFill(shape) }
+  if (own && (own.name.localName !== 'gradFill' || stopsOf(own).length)) return { fill: own }
+  const theme = getThemeContext(shape.slide).partName
+  if (own) return { fill: withStyleColors(own, shape), partName: theme }
   const styled = getStyleFillRef(shape)
-  if (styled && fillKinds.has(styled.name.localName)) return styled
+  if (styled && fillKinds.has(styled.name.localName)) return { fill: styled, partName: theme }
   for (const placeholder of inheritedPlaceholders(shape)) {
     const fill = ownFill(placeholder)
-    if (fill === 'background' || (fill && fill.name.localName !== 'grpFill')) return fill
+    if (fill === 'background' || (fill && fill.name.localName !== 'grpFill')) {
+      return { fill, partName: placeholderPartName(shape, placeholder) }
+    }
   }
-  return null
+  return { fill: null }
 }
 
 const stopsOf = (fill: XmlElement | null) => findDmlChildren(findDmlChild(fill, 'gsLst'), 'gs')
@@ -145,7 +161,7 @@ function withStyleColors(gradient: XmlElement, shape: ShapeHandle): XmlElement {
   return { ...gradient, children: [...taken, ...gradient.children] }
 }
 
-function ownFill({ element }: Pick<ShapeSnapshot, 'element'>): FoundFill {
+function ownFill({ element }: Pick<ShapeSnapshot, 'element'>): StatedFill {
   return isTrue(getAttr(element, 'useBgFill')) ? 'background' : fillAmong(findPmlChild(element, 'spPr'))
 }
 

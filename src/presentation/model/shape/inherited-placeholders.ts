@@ -16,3 +16,10 @@ export function inheritedPlaceholders(shape: ShapeHandle, match = findExactPlace
   const onMaster = match(getLayoutMaster(layout)?.shapes ?? [], null, type)
   return [onLayout, onMaster].filter(found => found !== undefined)
 }
+
+/** The layout or master on which one of a shape's inherited placeholders lies. */
+export function placeholderPartName(shape: ShapeHandle, placeholder: ShapeSnapshot): string | undefined {
+  const layout = getSlideLayout(shape.slide)
+  if (!layout) return undefined
+  return layout.part.shapes.includes(placeholder) ? layout.partName : getLayoutMaster(layout)?.partName
+}

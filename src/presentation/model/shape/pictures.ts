@@ -30,6 +30,7 @@ import {
   type TileAlignment,
   type TileFlip,
 } from '../values'
+import { getImageFillEffective } from './fills'
 import { findGraphicData } from './shapes'
 
 /** How an image lies in its box. Offsets in EMU, the rest fractions. */
@@ -58,17 +59,19 @@ export interface NaturalSize {
   height: number
 }
 
-/** The image fill of a shape: pictures keep theirs in another place than filled shapes. */
-function getBlipFillElement({ element, snapshot }: ShapeHandle): XmlElement | null {
-  if (snapshot.kind === 'picture') return findPmlChild(element, 'blipFill')
-  return findDmlChild(findPmlChild(element, 'spPr'), 'blipFill')
+/** The image fill of a shape with the part that it stands in. A picture has its own; other shapes may inherit one. */
+function findImageFill(shape: ShapeHandle): { fill: XmlElement | null; partName: string } {
+  const { partName } = shape.slide
+  if (shape.snapshot.kind === 'picture') return { fill: findPmlChild(shape.element, 'blipFill'), partName }
+  return getImageFillEffective(shape) ?? { fill: null, partName }
 }
 
+const getBlipFillElement = (shape: ShapeHandle) => findImageFill(shape).fill
 const getPictureBlip = (shape: ShapeHandle) => findDmlChild(getBlipFillElement(shape), 'blip')
 
 function getImageBytes(shape: ShapeHandle): Uint8Array | null {
-  const { package: deck, partName } = shape.slide
-  return relatedPart(deck, partName, getRelAttr(getPictureBlip(shape), 'embed'))?.data ?? null
+  const { partName } = findImageFill(shape)
+  return relatedPart(shape.slide.package, partName, getRelAttr(getPictureBlip(shape), 'embed'))?.data ?? null
 }
 
 /** The image of a picture; null for every other shape. */
@@ -85,7 +88,7 @@ export function getBlipFillBytes(shape: ShapeHandle): Uint8Array | null {
 export function getPicturePartName(shape: ShapeHandle): string | null {
   const found = findRelationship(shape, 'embed')
   if (!found || found.targetMode === 'External') return null
-  return resolveRelationshipTarget(shape.slide.partName, found.target)
+  return resolveRelationshipTarget(findImageFill(shape).partName, found.target)
 }
 
 /** The address of an image that lies outside the deck. */
@@ -96,7 +99,7 @@ export function getPictureLink(shape: ShapeHandle): string | null {
 
 function findRelationship(shape: ShapeHandle, attribute: 'embed' | 'link') {
   const id = getRelAttr(getPictureBlip(shape), attribute)
-  return shape.slide.package.getRels(shape.slide.partName)?.items.find(item => item.id === id)
+  return shape.slide.package.getRels(findImageFill(shape).partName)?.items.find(item => item.id === id)
 }
 
 export function getPictureFormat(shape: ShapeHandle): DetectedFormat | null {

@@ -47,12 +47,11 @@ export function prepareCellText(
   if (innerW <= 0) return { neededHeight: () => 0, draw: () => '' }
 
   const entries = paragraphs.map(paragraph => paragraph.elements)
-  const runs = entries.map(items => items.filter(item => item.kind === 'r'))
   const paraData = prepareParagraphs(cell, entries, {
     defaultPt: defaultSizePt,
     formatOf: (index, selector) => getCellRunFormatEffective(cell, index, selector),
-    linkOf: (index, run) => {
-      const { clickAction = null, tooltip = null } = runs[index]?.[run] ?? {}
+    linkOf: (index, { position }) => {
+      const { clickAction = null, tooltip = null } = entries[index]![position]!
       return { action: clickAction, tooltip }
     },
   })

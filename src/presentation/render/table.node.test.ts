@@ -129,3 +129,18 @@ test('a gradient of two colours leaves the first one quickly', () => {
   expect(stops[8]).toMatchObject({ offset: 0.5, color: '#B8B8B8' })
   expect(stops[8]!.opacity).toBeCloseTo(0.277, 3)
 })
+
+test('a cell shows its gradient, on which its text may be white', () => {
+  const stop = (at: number) => `<a:gs pos="${at}"><a:srgbClr val="102030"/></a:gs>`
+  const properties = `<a:gradFill><a:gsLst>${stop(0)}${stop(100000)}</a:gsLst></a:gradFill>`
+  expect(draw([100], [cell({ properties })])).toMatch(
+    /<linearGradient id="(.+?)".*#102030.*<rect [^>]*fill="url\(#\1\)"/,
+  )
+})
+
+test('a field in a cell keeps its link', () => {
+  const link = '<a:hlinkClick action="ppaction://hlinkshowjump?jump=endshow"/>'
+  const field = `<a:fld type="datetime"><a:rPr>${link}</a:rPr><a:t>today</a:t></a:fld>`
+  const svg = draw([100], [cell({ text: 'a' }).replace('</a:p>', `${field}</a:p>`)])
+  expect(svg).toMatch(/>a<\/tspan><a href="#pptx-end-show"><tspan[^>]*>today</)
+})

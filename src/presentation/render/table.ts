@@ -85,8 +85,7 @@ export function renderTable(
     const style = getTableCellStyleEffective(cell)
     cells +=
       `<g${attr('data-pptx-cell', `${row},${cell.col}`)}>` +
-      `<rect${areaAttributes(area)}${cellFill(style, theme)}/>` +
-      `${cellText(text, area, reflected)}</g>`
+      `${filledRect(style, area, theme)}${cellText(text, area, reflected)}</g>`
     borders.add(style.borders, area)
   }
 
@@ -96,8 +95,8 @@ export function renderTable(
     right: columns[table.cols] ?? columns.at(-1)!,
     bottom: rows.at(-1)!,
   }
-  const background = backgroundMarkup(getTableBackgroundEffective(frame), whole, theme)
-  return `<g${transform}>${background}${cells}${borders.markup()}</g>`
+  const background = getTableBackgroundEffective(frame)
+  return `<g${transform}>${background ? filledRect(background, whole, theme) : ''}${cells}${borders.markup()}</g>`
 }
 
 function readTable(frame: ShapeHandle) {
@@ -149,25 +148,20 @@ function areaAttributes({ left, top, right, bottom }: Area): string {
   )
 }
 
-function cellFill(
-  { fill, fillOpacity }: Pick<TableCellStyle, 'fill' | 'fillOpacity'>,
-  theme: ThemeContext | null,
-) {
-  if (fill.kind !== 'solid') return ' fill="none"'
-  const opacity =
-    fillOpacity !== undefined && fillOpacity < 1 ? attr('fill-opacity', fillOpacity.toFixed(3)) : ''
-  return attr('fill', resolvePaintColor(fill.color, theme, '#FFFFFF')) + opacity
-}
-
-function backgroundMarkup(
-  background: TableBackground | null,
+/** The ground of a cell or of the whole table. Patterns and images are not drawn. */
+function filledRect(
+  { fill, fillOpacity = 1, gradient }: TableBackground,
   area: Area,
   theme: ThemeContext | null,
 ): string {
-  if (background?.fill.kind === 'solid') return `<rect${areaAttributes(area)}${cellFill(background, theme)}/>`
-  if (!background?.gradient) return ''
-  const paint = buildGradientPaint(resampleTwoStopGradient(background.gradient, theme), theme)
-  return `${paint.defs}<rect${areaAttributes(area)}${attr('fill', paint.fill)}/>`
+  const rect = (paint: string) => `<rect${areaAttributes(area)}${paint}/>`
+  if (gradient) {
+    const paint = buildGradientPaint(resampleTwoStopGradient(gradient, theme), theme)
+    return paint.defs + rect(attr('fill', paint.fill))
+  }
+  if (fill.kind !== 'solid') return rect(' fill="none"')
+  const opacity = fillOpacity < 1 ? attr('fill-opacity', fillOpacity.toFixed(3)) : ''
+  return rect(attr('fill', resolvePaintColor(fill.color, theme, '#FFFFFF')) + opacity)
 }
 
 function cellText(prepared: CellText, { left, top, right, bottom }: Area, reflected: boolean): string {

@@ -41,9 +41,7 @@ export interface BorderLine {
 
 type BorderSide = 'left' | 'right' | 'top' | 'bottom' | 'tlToBr' | 'blToTr'
 
-export interface TableCellStyle {
-  fill: TableFill
-  fillOpacity?: number
+export interface TableCellStyle extends TableBackground {
   borders: Record<BorderSide, BorderLine | null>
 }
 
@@ -266,8 +264,7 @@ export function getTableCellStyleEffective(cell: CellHandle): TableCellStyle {
     const line = findDmlChild(own, name)
     if (line) borders[side] = readBorderLine(line, context)
   }
-  const { fill, fillOpacity } = background
-  return fillOpacity === undefined ? { fill, borders } : { fill, fillOpacity, borders }
+  return { ...background, borders }
 }
 
 /** The line that a part of the style has for one side of a cell; between cells that may be an inner one. */

@@ -1,4 +1,5 @@
 import type { ClickAction } from '../../model/deck/handles'
+import { detectImageFormat } from '../../model/package/image-headers'
 import {
   getBulletFormat,
   getBulletStyle,
@@ -30,8 +31,11 @@ const maxCharacters = 20_000
 interface TextSource {
   defaultPt: number
   formatOf: (paragraph: number, selector: RunSelector) => RunFormat
-  /** The link of the run with this place among the paragraph's runs. */
-  linkOf: (paragraph: number, run: number) => { action: ClickAction | null; tooltip: string | null }
+  /** The link of an entry, by its place among all of the paragraph's and, unless it is a field, among its runs. */
+  linkOf: (
+    paragraph: number,
+    entry: { position: number; run: number | null },
+  ) => { action: ClickAction | null; tooltip: string | null } | null
 }
 
 /**
@@ -90,7 +94,7 @@ function prepareParagraph(
       sizePt: fmt?.size ?? defaultPt,
       ...decimalSeparatorField(languages[position] ?? null),
     }
-    const link = entry.kind === 'r' ? orNull(() => linkOf(index, place)) : null
+    const link = orNull(() => linkOf(index, { position, run: entry.kind === 'r' ? place : null }))
     const href = link?.action && clickActionHref(link.action)
     if (href) {
       run.href = href
@@ -109,13 +113,19 @@ function prepareParagraph(
     bulletStyle: properties.bullet,
     bulletDetail: properties.bulletDetail,
     bulletIsPicture,
-    bulletImageHref: bulletImage && imageDataUri(bulletImage),
+    bulletImageHref: bulletImage && isShownByBrowsers(bulletImage) ? imageDataUri(bulletImage) : null,
     latinLineBreak: properties.latinLineBreak,
     tabStops: properties.tabStops,
     defaultTabSizeEmu: properties.defaultTabSizeEmu,
   }
   if (!runs.length) paragraph.emptySizePt = formatOf(index, null).size ?? defaultPt
   return paragraph
+}
+
+/** Any other picture, such as a metafile, would leave a gap where the bullet should be. */
+function isShownByBrowsers(image: Uint8Array): boolean {
+  const format = detectImageFormat(image)
+  return format !== null && format !== 'tiff'
 }
 
 function ownProperties(holder: TextHolder, index: number): ParagraphProperties {

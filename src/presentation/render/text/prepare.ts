@@ -55,10 +55,10 @@ export function prepareTextBody(
   const paraData = prepareParagraphs(shape, entries, {
     defaultPt,
     formatOf: (index, selector) => getRunFormatEffective(shape, index, selector),
-    linkOf: (index, run) => ({
-      action: getRunClickAction(shape, index, run),
-      tooltip: getRunTooltip(shape, index, run),
-    }),
+    linkOf: (index, { run }) =>
+      run === null
+        ? null
+        : { action: getRunClickAction(shape, index, run), tooltip: getRunTooltip(shape, index, run) },
   })
   if (!paraData.some(({ runs }) => runs.some(run => run.text && run.text !== '\n'))) return null
 

@@ -2,6 +2,7 @@ import { type DetectedFormat, detectImageFormat } from '../model/package/image-h
 import { decodeUtf8 } from '../platform'
 
 export const emuPerPx = 9525
+export const pxPerPt = 96 / 72
 
 export const defaultSlideSize = { width: 12192000, height: 6858000 }
 

@@ -1,5 +1,6 @@
 import type { ThemeColors } from '../../model/color/theme'
 import { attr, escapeSvgText, formatPx, normalizeHexColor } from '../svg-output'
+import { cjk } from '../text/line-breaking'
 import type { Ink } from './ink'
 import type { ChartModel, ChartTextStyle } from './model'
 
@@ -135,12 +136,9 @@ export function clamp(value: number, low: number, high: number): number {
   return Math.min(high, Math.max(low, value))
 }
 
-const wideCharacter =
-  /[\u1100-\u115f\u2e80-\u303e\u3041-\u9fff\ua000-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe30-\ufe4f\uff00-\uff60\uffe0-\uffe6]/
-
 /** About how wide a chart text is; nothing measures it. */
 export function estimateWidth(text: string, size: number): number {
   let width = 0
-  for (const character of text) width += wideCharacter.test(character) ? 1 : 0.55
+  for (const character of text) width += cjk.test(character) ? 1 : 0.55
   return width * size
 }

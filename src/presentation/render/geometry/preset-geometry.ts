@@ -1,3 +1,4 @@
+import type { AdjustValues } from '../../model/shape/shapes'
 import {
   builtinGuides,
   evaluateGuide,
@@ -6,7 +7,7 @@ import {
   resolvePresetPoint,
 } from './guides'
 import presetShapes from './preset-shapes.json'
-import type { AdjustValues, Geometry, GuideMap, PathCommand, PathFillMode } from './records'
+import type { Geometry, GuideMap, PathCommand, PathFillMode } from './records'
 
 /**
  * One command of the preset table: a letter and its operands, which are numbers or names of guides.

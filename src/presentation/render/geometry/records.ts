@@ -1,9 +1,6 @@
 /** Named numbers of one evaluation. Setting a name again replaces its value for the formulas that follow. */
 export type GuideMap = Map<string, number>
 
-/** A shape's own adjust values by name, over the defaults of its preset. */
-export type AdjustValues = Readonly<Record<string, number>>
-
 export interface Point {
   x: number
   y: number

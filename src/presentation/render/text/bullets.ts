@@ -1,4 +1,5 @@
 import { resolvePaintColor } from '../paint/colors'
+import { pxPerPt } from '../svg-output'
 import { familyOf } from './fonts'
 import type { BulletPiece, ParagraphData, TextRenderInput } from './records'
 import { replaceSymbols } from './symbols'
@@ -19,7 +20,7 @@ export function buildBulletPiece(
   const piece: BulletPiece = {
     text,
     ...familyOf(input, face),
-    sizePx: (sizePt * input.autoFitScale * 96) / 72,
+    sizePx: sizePt * input.autoFitScale * pxPerPt,
     fillHex: color
       ? resolvePaintColor(color, input.theme, '#000000')
       : resolvePaintColor(run?.fmt?.color, input.theme, input.defaultColor),

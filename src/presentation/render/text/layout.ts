@@ -1,3 +1,4 @@
+import type { TextAnchor } from '../../model/text/text-bodies'
 import type { Rect } from '../svg-output'
 import { breakParagraph, withoutTrailingSpaces } from './line-breaking'
 import type {
@@ -10,7 +11,6 @@ import type {
   MeasureText,
   PieceMetrics,
   PxColumns,
-  TextAnchor,
   TextLayoutInput,
   TextLayoutResult,
   TextMetrics,

@@ -6,7 +6,7 @@ import { resolvePaintColor } from '../paint/colors'
 import { buildGradientPaint } from '../paint/gradient'
 import { buildPatternPaint } from '../paint/pattern'
 import { nextDefId } from '../render-state'
-import { attr, emuPerPx, formatPx, imageDataUri, normalizeHexColor } from '../svg-output'
+import { attr, emuPerPx, formatPx, imageDataUri, normalizeHexColor, pxPerPt } from '../svg-output'
 import { buildBulletPiece } from './bullets'
 import { familyOf } from './fonts'
 import type {
@@ -22,7 +22,6 @@ import type {
 import { underlineKinds } from './records'
 import { replaceSymbols } from './symbols'
 
-const pxPerPt = 96 / 72
 const defaultTabSizeEmu = 914400
 const levelIndentPt = 24
 

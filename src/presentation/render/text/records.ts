@@ -3,6 +3,7 @@
 import type { ThemeContext } from '../../model/color/theme'
 import type { Bullet, BulletDetail, TabStop, TextAlign, TextSpacing } from '../../model/text/paragraph-format'
 import type { RunFormat } from '../../model/text/run-format'
+import type { TextAnchor } from '../../model/text/text-bodies'
 import type { TextBevel } from '../paint/text-bevel'
 import type { Rect } from '../svg-output'
 
@@ -31,7 +32,6 @@ export type ResolveFamily = (typeface: string | null | undefined) => string
 
 /** Lines turned clockwise, in "eastAsian" with upright Chinese characters; or letters stacked upright. */
 export type VerticalMode = 'none' | 'cw90' | 'cw270' | 'eastAsian' | 'upright'
-export type TextAnchor = 'top' | 'center' | 'bottom'
 export type TextEffectKind = 'all' | 'reflection' | 'fill' | 'bevel' | 'innerShadow'
 
 export interface PxColumns {

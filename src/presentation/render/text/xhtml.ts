@@ -1,12 +1,12 @@
-import { imageElement } from '../images'
 /** Text that the browser lays out: XHTML in a `foreignObject`, with SVG layers for what CSS cannot draw. */
 
 import type { ThemeContext } from '../../model/color/theme'
 import type { RunFormat, TextOutline } from '../../model/text/run-format'
 import type { TextColumns } from '../../model/text/text-bodies'
+import { imageElement } from '../images'
 import { linkAttributes } from '../links'
 import { hexToRgbBytes, resolvePaintColor } from '../paint/colors'
-import { attr, emuPerPx, emuToPx, escapeSvgAttr, escapeSvgText } from '../svg-output'
+import { attr, emuPerPx, emuToPx, escapeSvgAttr, escapeSvgText, pxPerPt } from '../svg-output'
 import { createCanvasMeasurer } from './canvas-measurer'
 import { renderPreparedText } from './emit'
 import { cssFontList, defaultCssFontList, plainCss } from './fonts'
@@ -15,8 +15,6 @@ import { buildLayoutInput, linkFormat, normalizeUnderlineKind, runHasPaintFill }
 import type { LayoutParagraph, ParagraphData, RunData, TextEffectKind, TextRenderInput } from './records'
 import { lineTurn } from './records'
 import { replaceSymbols } from './symbols'
-
-const pxPerPt = 96 / 72
 
 /** CSS declarations; empty and absent ones are left out. */
 const css = (...declarations: (string | false | 0 | null | undefined)[]) =>

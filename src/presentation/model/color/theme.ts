@@ -1,4 +1,4 @@
-import { isLayoutHandle, type LayoutHandle, type SlideHandle } from '../deck/handles'
+import { isLayoutHandle, type LayoutHandle, type PresentationHandle, type SlideHandle } from '../deck/handles'
 import { getFirstSlideMasterPartName } from '../deck/presentation'
 import { RelationshipType } from '../package/namespaces'
 import { type Package, type PackagePart, parseXmlCached, relatedPartName } from '../package/package'
@@ -55,6 +55,18 @@ export function getThemeContext(handle: SlideHandle | LayoutHandle): SlideThemeC
     contexts.set(slide, found)
   }
   return found
+}
+
+export const getColorMap = (handle: SlideHandle | LayoutHandle) => getThemeContext(handle).colorMap
+export const getSlideColorMapOverride = (slide: SlideHandle) => readOverride(slide.part.root)
+
+/** Of the deck as a whole, which has the theme of its first master. A slide under another master has its own. */
+export const getThemeColors = (presentation: PresentationHandle) => colorsOfTheme(deckTheme(presentation))
+export const getThemeFonts = (presentation: PresentationHandle) => readThemeFonts(deckTheme(presentation))
+
+function deckTheme(presentation: PresentationHandle): XmlElement | null {
+  const part = getRenderingThemePart(presentation.package)
+  return part && parseXmlCached(part.data)
 }
 
 /** The colour of text that states none. */

@@ -13,7 +13,7 @@ const jumps = new Map<string, ClickAction>([
   ['endshow', { kind: 'endShow' }],
 ])
 
-function getCustomShows(presentation: PresentationHandle): CustomShow[] {
+export function getCustomShows(presentation: PresentationHandle): CustomShow[] {
   const list = findPmlChild(getPresentationRoot(presentation.package), 'custShowLst')
   const shows = findPmlChildren(list, 'custShow')
   if (!shows.length) return []

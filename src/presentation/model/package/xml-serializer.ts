@@ -1,8 +1,8 @@
 import { Namespaces } from './namespaces'
 import type { QName, XmlDeclaration, XmlDocument, XmlElement, XmlNode } from './xml-tree'
 
-/** Prefixes that the elements around have declared. */
-type Inherited = ReadonlyMap<string, string>
+/** Prefixes that the elements around have declared; null where an element is written without its surroundings. */
+type Inherited = ReadonlyMap<string, string> | null
 
 const defaultDeclaration: XmlDeclaration = { version: '1.0', encoding: 'UTF-8', standalone: 'yes' }
 
@@ -12,6 +12,11 @@ export function serializeDocument({ decl, prolog, root, epilog }: XmlDocument): 
   const nodes = [...prolog, root, ...epilog].map(node => writeNode(node, known))
   return writeDeclaration(decl ?? defaultDeclaration) + nodes.join('')
 }
+
+/** Writes one element as it stands in its part, with no other declarations than its own. */
+export const serializeElement = (element: XmlElement) => writeElement(element, null)
+
+export const defaultXmlDeclaration = () => writeDeclaration(defaultDeclaration)
 
 function writeDeclaration({ version, encoding, standalone }: XmlDeclaration): string {
   const fields = [
@@ -26,8 +31,8 @@ const qualified = (name: QName) => (name.prefix ? `${name.prefix}:${name.localNa
 
 function writeElement(element: XmlElement, inherited: Inherited): string {
   const { name, attrs, prefixDecls, children } = element
-  const declared = new Map([...prefixDecls, ...missingBindings(element, inherited)])
-  const inner = declared.size ? new Map([...inherited, ...declared]) : inherited
+  const declared = new Map([...prefixDecls, ...(inherited ? missingBindings(element, inherited) : [])])
+  const inner = inherited && declared.size ? new Map([...inherited, ...declared]) : inherited
   const declarations = [...declared].map(
     ([prefix, uri]) => ` xmlns${prefix && `:${prefix}`}="${escapeAttributeValue(uri)}"`,
   )
@@ -37,7 +42,7 @@ function writeElement(element: XmlElement, inherited: Inherited): string {
   return `${start}>${children.map(node => writeNode(node, inner)).join('')}</${qualified(name)}>`
 }
 
-function missingBindings(element: XmlElement, inherited: Inherited): Map<string, string> {
+function missingBindings(element: XmlElement, inherited: NonNullable<Inherited>): Map<string, string> {
   const missing = new Map<string, string>()
   const prefixed = element.attrs.map(attr => attr.name).filter(name => name.prefix)
   for (const name of [element.name, ...prefixed]) {

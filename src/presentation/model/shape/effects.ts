@@ -75,6 +75,11 @@ export function getEffectsEffective(shape: ShapeHandle): EffectSpec[] {
   return []
 }
 
+/** Whether the shape or its style says anything of effects, be it that there are none. */
+export const hasEffects = (shape: ShapeHandle) => readOwnEffects(shape, shape.element) !== null
+
+export const getOwnOrStyleEffects = (shape: ShapeHandle) => readOwnEffects(shape, shape.element) ?? []
+
 /** Null for an element that leaves its effects open. Effects in the form of a graph are not drawn. */
 function readOwnEffects(shape: ShapeHandle, element: XmlElement): EffectSpec[] | null {
   const properties = findPmlChild(element, 'spPr')

@@ -67,8 +67,17 @@ const fillKinds = new Map<string, Exclude<ShapeFill['kind'], 'background' | 'inh
   ['blipFill', 'image'],
 ])
 
-export function getFillEffective(shape: ShapeHandle): ShapeFill {
-  const { fill } = findFill(shape)
+export const getFillEffective = (shape: ShapeHandle) => describeFill(findFill(shape).fill)
+
+/** What the shape states itself; "inherit" also where it leaves the fill to its group. */
+export const getOwnFill = (shape: ShapeHandle) => describeFill(ownFill(shape))
+
+/** The shape's own gradient, whose colours stay references. */
+export function getShapeGradient(shape: ShapeHandle): GradientSpec | null {
+  return readGradientFill(findDmlChild(findPmlChild(shape.element, 'spPr'), 'gradFill'), null)
+}
+
+function describeFill(fill: StatedFill): ShapeFill {
   if (fill === 'background') return { kind: 'background' }
   const kind = fill && fillKinds.get(fill.name.localName)
   if (!kind) return { kind: 'inherit' }

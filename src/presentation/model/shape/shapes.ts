@@ -9,6 +9,7 @@ import {
   readTransformRotation,
   type ShapeFlips,
 } from '../deck/shape-tree'
+import { defaultXmlDeclaration, serializeElement } from '../package/xml-serializer'
 import {
   attrByLocalName,
   findDmlChild,
@@ -48,6 +49,12 @@ export const getShapeName = (shape: ShapeHandle) => shape.snapshot.name
 export const getShapeDescription = (shape: ShapeHandle) => getAttr(getShapeNvProps(shape), 'descr')
 export const getShapeTitle = (shape: ShapeHandle) => getAttr(getShapeNvProps(shape), 'title')
 export const isShapeHidden = (shape: ShapeHandle) => isTrue(getAttr(getShapeNvProps(shape), 'hidden'))
+export const getPlaceholderIndex = (shape: ShapeHandle) => shape.snapshot.placeholderIdx
+export const isPlaceholder = ({ snapshot }: ShapeHandle) =>
+  snapshot.placeholderType !== null || snapshot.placeholderIdx !== null
+export const isTextBox = (shape: ShapeHandle) =>
+  isTrue(getAttr(findPmlChild(findNonVisual(shape.element), 'cNvSpPr'), 'txBox'))
+export const getShapeXml = (shape: ShapeHandle) => defaultXmlDeclaration() + serializeElement(shape.element)
 
 export function isTableFrame({ snapshot, element }: ShapeHandle): boolean {
   return snapshot.kind === 'graphicFrame' && findDmlChild(findGraphicData(element), 'tbl') !== null

@@ -22,9 +22,9 @@ import {
   resolveTextBodyRunFormat,
   withThemeFonts,
 } from '../text/text-inheritance'
-import { isTrue, orNull, parseIntOrNull } from '../values'
+import { orNull, parseIntOrNull } from '../values'
 import { getBuiltinTableStyle } from './builtin-table-styles'
-import { getCellSpan, getTableElement, getTableGrid, getTableStyleId } from './tables'
+import { getCellSpan, getTableElement, getTableFlags, getTableGrid, getTableStyleId } from './tables'
 
 /** `color` is #RRGGBB and belongs to "solid". */
 interface TableFill {
@@ -174,16 +174,15 @@ export function getCellStyleParts(cell: CellHandle): XmlElement[] {
   const table = getTableElement(cell.table)
   const style = getTableStyle(cell.table)
   if (!table || !style) return []
-  const properties = findDmlChild(table, 'tblPr')
-  const has = (flag: string) => isTrue(getAttr(properties, flag))
+  const flags = getTableFlags(cell.table)
   const edges = cellEdges(cell)
   const grid = getTableGrid(table)
-  const rowBand = has('bandRow') && bandOf(cell.row, grid.rows, has('firstRow'), has('lastRow'))
-  const colBand = has('bandCol') && bandOf(cell.col, grid.cols, has('firstCol'), has('lastCol'))
-  const firstRow = has('firstRow') && edges.top
-  const lastRow = has('lastRow') && edges.bottom
-  const firstCol = has('firstCol') && edges.left
-  const lastCol = has('lastCol') && edges.right
+  const rowBand = flags.bandRow && bandOf(cell.row, grid.rows, flags.firstRow, flags.lastRow)
+  const colBand = flags.bandCol && bandOf(cell.col, grid.cols, flags.firstCol, flags.lastCol)
+  const firstRow = flags.firstRow && edges.top
+  const lastRow = flags.lastRow && edges.bottom
+  const firstCol = flags.firstCol && edges.left
+  const lastCol = flags.lastCol && edges.right
   const candidates: [part: string, applies: boolean][] = [
     ['wholeTbl', true],
     ['band1H', rowBand === 1],

@@ -83,6 +83,20 @@ export function getTableStyleId(frame: ShapeHandle): string | null {
   return elementText(findDmlChild(properties, 'tableStyleId')).trim() || null
 }
 
+/** Which rows and columns the table wants its style to set apart. */
+export function getTableFlags(frame: ShapeHandle) {
+  const properties = findDmlChild(getTableElement(frame), 'tblPr')
+  const has = (flag: string) => isTrue(getAttr(properties, flag))
+  return {
+    firstRow: has('firstRow'),
+    lastRow: has('lastRow'),
+    firstCol: has('firstCol'),
+    lastCol: has('lastCol'),
+    bandRow: has('bandRow'),
+    bandCol: has('bandCol'),
+  }
+}
+
 export function getCellSpan({ element }: CellHandle): CellSpan {
   const span = (name: string) => Math.max(1, parseIntOrNull(getAttr(element, name)) ?? 1)
   return {

@@ -57,3 +57,32 @@ test('a paragraph and a run tell what they state themselves, and nothing else', 
   ])
   assert.deepEqual(told(1), [null, 0, [null, null, null], [null, null, null, null], null, null])
 })
+
+test('a shape tells what it states itself, and nothing of its placeholder on the layout', () => {
+  const stating = testShape({
+    placeholder: 'idx="1"',
+    properties: '<a:noFill/><a:effectLst/>',
+    text: `<a:bodyPr anchor="b" vert="eaVert" lIns="5" numCol="17"><a:normAutofit fontScale="62500"/></a:bodyPr>
+      <a:p><a:br/><a:r><a:rPr i="1"/><a:t>a</a:t></a:r></a:p>`,
+  })
+  const silent = testShape({ placeholder: 'idx="1"', text: 'b' })
+  const { shapes } = openTestSlide(stating + silent, { layout: stating })
+  const told = shapes.map(shape => [
+    library.getOwnFill(shape).kind,
+    library.hasEffects(shape),
+    library.getTextAnchor(shape),
+    library.getTextVert(shape),
+    library.getTextInsets(shape)?.left,
+    library.getTextColumns(shape)?.count,
+    library.getAutofitParams(shape)?.fontScale,
+    library.getParagraphRuns(shape, 0).map(entry => entry.format),
+  ])
+  assert.deepEqual(told, [
+    ['none', true, 'bottom', 'eaVert', 5, 17, 0.625, [null, { italic: true }]],
+    ['inherit', false, null, null, null, undefined, undefined, [null]],
+  ])
+  assert.equal(
+    library.getShapeXml(shapes[1]!),
+    `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>${silent}`,
+  )
+})

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { openTestSlide, testShape } from '../../test-deck'
+import { getParagraphRuns } from './own-values'
 import {
   getParagraphCount,
-  getParagraphRuns,
   getPictureBulletBytes,
   getRunClickAction,
   getRunLanguages,

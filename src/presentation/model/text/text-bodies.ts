@@ -18,7 +18,6 @@ import {
   type XmlElement,
 } from '../package/xml-tree'
 import { parseIntOrNull } from '../values'
-import { type RunEntry, readRunEntries } from './run-format'
 
 /** What holds paragraphs. */
 export type TextHolder = ShapeHandle | CellHandle
@@ -120,14 +119,6 @@ export const propertiesOf = (holder: TextHolder, index: number) => partOf(getPar
 export function getParagraphCount(shape: ShapeHandle): number {
   if (shape.snapshot.kind === 'shape' && !findPmlChild(shape.element, 'txBody')) return 0
   return getParagraphs(requireTextBody(shape)).length
-}
-
-/** The runs, fields and breaks of one paragraph, or of each paragraph of a shape. */
-export function getParagraphRuns(holder: TextHolder, index: number): RunEntry[]
-export function getParagraphRuns(shape: ShapeHandle): RunEntry[][]
-export function getParagraphRuns(holder: TextHolder, index?: number): RunEntry[] | RunEntry[][] {
-  if (index === undefined) return getParagraphs(getTextBodyOf(holder)).map(readRunEntries)
-  return readRunEntries(getParagraph(holder, index))
 }
 
 export const levelOf = (paragraph: XmlElement) =>

@@ -265,7 +265,7 @@ function getInheritedStyles(shape: ShapeHandle): (XmlElement | null)[] {
   ]
 }
 
-const getTextBodyListStyle = ({ element }: ShapeSnapshot) =>
+export const getTextBodyListStyle = ({ element }: ShapeSnapshot) =>
   findDmlChild(findPmlChild(element, 'txBody'), 'lstStyle')
 
 function getMasterTextStyle(master: XmlElement | null, type: string | null): XmlElement | null {

@@ -1,10 +1,11 @@
 import { getThemeContext, type ThemeContext } from '../../model/color/theme'
 import type { ShapeHandle } from '../../model/deck/handles'
 import { getAdjustValues, getPresetGeometry, getShapeBounds, getShapeFlips } from '../../model/shape/shapes'
+import { readRunEntries } from '../../model/text/run-format'
 import {
   getAutofit,
+  getParagraph,
   getParagraphCount,
-  getParagraphRuns,
   getRunClickAction,
   getRunTooltip,
 } from '../../model/text/text-bodies'
@@ -50,7 +51,7 @@ export function prepareTextBody(
   const defaultPt = defaultFontSizePt(placeholderType)
   const entries = Array.from(
     { length: getParagraphCount(shape) },
-    (_, index) => orNull(() => getParagraphRuns(shape, index)) ?? [],
+    (_, index) => orNull(() => readRunEntries(getParagraph(shape, index))) ?? [],
   )
   const paraData = prepareParagraphs(shape, entries, {
     defaultPt,

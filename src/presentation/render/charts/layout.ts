@@ -6,6 +6,7 @@ import type { LegendLayout } from './legend'
 import { axisTitles, type ChartModel, categoryCount, valueAxisFormat } from './model'
 import { formatTicks } from './number-format'
 import { computeAxisRange, isPercentAxis, majorTicks } from './scale'
+import { scatterValueRange } from './scatter'
 import type { TitleLayout } from './title'
 
 const valueLabelRoom = 32
@@ -83,9 +84,17 @@ function valueLabelWidth(groups: ChartModel[]): number {
   if (!first || first.valueAxis?.displayUnits) return 0
   const size = pointsToPx(first.valueAxisLabelStyle?.sizePt ?? 10)
   if (isPercentAxis(groups)) return estimateWidth('100%', size)
-  const { min, max, step } = computeAxisRange(groups)
-  const labels = formatTicks(majorTicks(min, max, first.valueAxis?.majorUnit ?? step), valueAxisFormat(first))
+  const labels = formatTicks(valueTicks(first, groups), valueAxisFormat(first))
   return Math.max(0, ...labels.map(label => estimateWidth(label, size)))
+}
+
+function valueTicks(first: ChartModel, groups: ChartModel[]): number[] {
+  if (first.kind === 'scatter' || first.kind === 'bubble') {
+    const { min, max } = scatterValueRange(first)
+    return majorTicks(min, max)
+  }
+  const { min, max, step } = computeAxisRange(groups)
+  return majorTicks(min, max, first.valueAxis?.majorUnit ?? step)
 }
 
 /** How wide the category labels are, and how far down they reach when they are turned. */

@@ -66,14 +66,19 @@ export function drawBubbleChart(frame: ChartFrame, model: ChartModel, palette: s
   return markup
 }
 
+/** The range of the upright axis, which need not hold zero. */
+export function scatterValueRange(model: ChartModel): { min: number; max: number } {
+  const values = model.series.flatMap(scatterPoints).map(point => point.y)
+  const { min, max } = values.length ? roundedRange(values) : { min: 0, max: 1 }
+  return { min: model.valueAxis?.min ?? min, max: model.valueAxis?.max ?? max }
+}
+
 function layoutScatter(frame: ChartFrame, model: ChartModel) {
   const series = model.series.map(scatterPoints)
   const points = series.flat()
   if (!points.length) return null
   const xRange = { ...roundedRange(points.map(point => point.x)), ...model.categoryAxisScaling }
-  const yRange = roundedRange(points.map(point => point.y))
-  yRange.min = model.valueAxis?.min ?? yRange.min
-  yRange.max = model.valueAxis?.max ?? yRange.max
+  const yRange = scatterValueRange(model)
   const xOf = valueToX(frame, xRange)
   const yOf = valueToY(frame, yRange)
   let axes = ''

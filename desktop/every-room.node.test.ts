@@ -1,0 +1,73 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium } from 'playwright-core'
+import { afterAll, assert, beforeAll, onTestFinished, test } from 'vitest'
+import { demoId } from '../practice/connector/worlds/demo-id'
+import { patiently } from '../practice/harness/core-page'
+import { npmStart } from '../practice/harness/node/start'
+import { findChromium } from '../scripts/programs'
+
+// The other stories run on the sources. Only here does a late file, a worker or a font have to be in the build.
+
+const home = mkdtempSync(join(tmpdir(), 'vantle-data-'))
+let app: Awaited<ReturnType<typeof npmStart>>
+
+beforeAll(async () => {
+  app = await npmStart(home)
+}, 600_000) // it may have to build the app first
+
+afterAll(async () => {
+  await app?.stop()
+  rmSync(home, { recursive: true })
+})
+
+/** What is tapped, one after the other, and what shows that the room has come. */
+type Visit = [taps: string[], shown: string]
+
+const row = (text: string) => `.row:has-text("${text}")`
+const session = (name: string) => `[data-id="${demoId(name)}"]`
+const file = (name: string) => `.file-row [title="${name}"]`
+const back = '#management-page-back'
+const nextFile = (path: string) => ['.reader-head > button', '#project-files', ...path.split('/').map(file)]
+
+const visits: Visit[] = [
+  [['.row-button:has-text("整理导入脚本的错误码")'], '#messages .katex'],
+  [['#messages .md-block:has(.language-mermaid)'], '.md-diagram svg'],
+  [['#quick-context'], '#modal-title:text("上下文")'],
+  [['#close-modal', '#quick-model'], row('插件管理')],
+  [[back, '#menu', `${session('error-codes')} ~ .session-menu`, '#menu-share-session'], '#share-create'],
+  [[back, session('guide'), '#project-files', file('package.json')], '#reader-content .hljs-attr'],
+  [['#reader-back', file('docs'), file('登录超时报告.pdf')], '#pdf-content canvas'],
+  [nextFile('docs/发布方案.docx'), '#rich-reader:has(#rich-status:empty) iframe'],
+  [nextFile('docs/季度回顾.pptx'), '#rich-reader:has(#rich-status:empty) #rich-pages'],
+  [nextFile('docs/登录统计.xlsx'), '#rich-content td'],
+  [nextFile('models/圆角方块.step'), '#rich-content canvas'],
+  [['#rich-back', '#nav-home', '[data-id^="group:"]'], '#group-feed .group-avatar'],
+  [['#nav-terminal', '#terminal-new', row('练习服务器')], '.xterm-rows:has-text("deploy@")'],
+  [['#nav-server', '.server-card-main', 'button:text-is("配置")', row('模型聚合')], '.gateway-supplier'],
+  [['#nav-home', '#home-settings'], '#glass-transparency'],
+]
+
+test('every room and every viewer opens in the built app', async () => {
+  const browser = await chromium.launch({ executablePath: findChromium() })
+  onTestFinished(() => browser.close())
+  const context = await browser.newContext({ viewport: { width: 390, height: 844 }, reducedMotion: 'reduce' })
+  context.setDefaultTimeout(patiently.timeout)
+  const fault = new Promise<string>(resolve => {
+    context.on('weberror', event => resolve(String(event.error().stack)))
+    context.on('response', response => response.status() >= 400 && resolve(`Missing: ${response.url()}`))
+    context.on('console', line => line.text().includes('Content Security Policy') && resolve(line.text()))
+  })
+  const page = await context.newPage()
+
+  async function walk(): Promise<undefined> {
+    await page.goto(app.desktop)
+    for (const [taps, shown] of visits) {
+      for (const tap of taps) await page.click(`${tap} >> visible=true`)
+      await page.waitForSelector(shown)
+    }
+  }
+
+  assert.isUndefined(await Promise.race([fault, walk()]))
+})

@@ -91,6 +91,15 @@ test('a probe and a diagnosis tell what is the matter with a server', async () =
   }
 })
 
+test('a probe opens no connection of its own beside a login that answers', async () => {
+  const { page, platform, machine } = startCore({ id: 'a' })
+  const knock = vi.spyOn(platform, 'reach')
+  const probe = async () => `${(await page.call('serverProbe', 'a')).ssh} ${knock.mock.calls.length}`
+  assert.deepEqual([await probe(), await probe()], ['reachable 1', 'reachable 1'])
+  machine.reachable = false
+  assert.equal(await probe(), 'unreachable 2')
+})
+
 test('a refused login rests until the server is saved or the user asks, so that nobody is banned', async () => {
   const { page, platform } = startCore({ id: 'a', password: 'right' })
   const login = vi.spyOn(platform, 'login')

@@ -63,7 +63,12 @@ export class Logins {
     return login
   }
 
-  /** The same, for what the user has just asked for. */
+  /** The login that there is, if any. */
+  standing({ id }: Server): Promise<Machine> | undefined {
+    return this.#shared.get(id)
+  }
+
+  /** As `shared`, for what the user has just asked for. */
   asked(server: Server): Promise<Machine> {
     this.wake(server)
     return this.shared(server)

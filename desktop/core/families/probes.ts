@@ -4,19 +4,24 @@ import { isRecord } from '../arguments'
 import { type Connectors, within } from '../connectors'
 import { Failure, failureDetails } from '../failure'
 import type { Family, Ground } from '../family'
+import type { Machine } from '../platform'
 import { isPaired, isTunnel, type Server } from '../server-store'
 
 /** How long a server may take over one question of a probe. */
 const patience = 15_000
+/** A login that takes longer may have lost its line without knowing. */
+const pingTime = 3_000
 
 type Found = Partial<ServerSnapshot> & Pick<ServerSnapshot, 'agent'>
 
-export function probes({ servers, connectors, platform }: Ground): Family {
-  async function reach({ host, port }: Server): Promise<Pick<ServerSnapshot, 'ssh' | 'latencyMs'>> {
-    const began = performance.now()
+export function probes({ servers, connectors, logins, platform }: Ground): Family {
+  /** Over the login, where one stands: a server logs each connection that says nothing, and some ban for it. */
+  async function reach(server: Server): Promise<Pick<ServerSnapshot, 'ssh' | 'latencyMs'>> {
+    const knock = () => timed(() => platform.reach(server.host, server.port))
+    const ping = (login: Promise<Machine>) => within(pingTime, async () => timed((await login).ping))
+    const login = logins.standing(server)
     try {
-      await platform.reach(host, port)
-      return { ssh: 'reachable', latencyMs: Math.round(performance.now() - began) }
+      return { ssh: 'reachable', latencyMs: await (login ? ping(login).catch(knock) : knock()) }
     } catch {
       return { ssh: 'unreachable' }
     }
@@ -64,6 +69,12 @@ export function probes({ servers, connectors, platform }: Ground): Family {
       },
     },
   }
+}
+
+async function timed(work: () => Promise<void>): Promise<number> {
+  const began = performance.now()
+  await work()
+  return Math.round(performance.now() - began)
 }
 
 const unexpected = () => new Failure('连接服务的响应不是预期的内容，请核对 Agent 地址', 'response')

@@ -31,8 +31,10 @@ def reuse_connector(body):
     """All that a deploy can do without an installer: find a connector that runs, and hand over its token."""
     port, version = agent_port(body), ''
     if not body.get('update'):
-        with contextlib.suppress(*CONNECTOR_FAILURES):
+        try:
             version = connector_version(port)
+        except CONNECTOR_FAILURES as failure:
+            note(f'未能用 {token_file()} 里的凭据连上端口 {port} 的连接服务：{failure}')
     require(version, CANNOT_DEPLOY)
     return deploy_reply(port, version, reused=True)
 

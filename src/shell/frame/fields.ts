@@ -32,13 +32,15 @@ export const typed = (event: Event) => (event.target as HTMLInputElement).value
 /** For names, paths and addresses: nothing corrects or completes them. */
 export function textField(field: LineField) {
   const { range } = field
+  // A browser fills a password field in spite of "off": one server's password would be saved for another.
+  const autocomplete = field.type === 'password' ? 'new-password' : 'off'
   return html`<label class="field">${field.label}
     <input id=${field.id ?? nothing} class=${field.plain ? nothing : 'mono'}
       type=${range ? 'number' : (field.type ?? 'text')} inputmode=${range ? 'numeric' : nothing}
       min=${range?.min ?? nothing} max=${range?.max ?? nothing} step=${range?.step ?? nothing}
       .value=${live(field.value)} maxlength=${field.maxLength ?? nothing}
-      placeholder=${field.placeholder ?? nothing} autocomplete="off" autocapitalize="off" spellcheck="false"
-      ?required=${field.required} ?disabled=${field.disabled}
+      placeholder=${field.placeholder ?? nothing} autocomplete=${autocomplete} autocapitalize="off"
+      spellcheck="false" ?required=${field.required} ?disabled=${field.disabled}
       @input=${(event: Event) => field.change(typed(event))}>
   </label>`
 }

@@ -2,9 +2,11 @@ import { spawnSync } from 'node:child_process'
 import {
   constants,
   createReadStream,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   realpathSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from 'node:fs'
@@ -82,7 +84,10 @@ export function useOwnShell(machine: MadeUpMachine): () => void {
   return () => {
     sh(`${tmux} kill-server`)
     for (const shell of shells) shell.close()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+    // Out of their way first: a shell that is hung up on writes its history, into a folder just emptied.
+    const gone = `${folder}.gone`
+    if (existsSync(folder)) renameSync(folder, gone)
+    rmSync(gone, { recursive: true, force: true, maxRetries: 3 })
   }
 }
 

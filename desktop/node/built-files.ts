@@ -66,7 +66,7 @@ export function answering(
 ): RequestListener {
   return (request, response) => {
     const gone = new AbortController()
-    response.on('close', () => gone.abort())
+    response.on('close', () => response.writableFinished || gone.abort())
     answer(request, response, gone.signal).catch(error => {
       if (response.destroyed) return // the browser has gone away
       failed(error)

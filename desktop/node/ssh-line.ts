@@ -1,3 +1,4 @@
+import { connect } from 'node:net'
 import ssh2, { type Client } from 'ssh2'
 import { Failure, lineFailure } from '../core/failure'
 import type { Login } from '../core/platform'
@@ -15,6 +16,8 @@ export interface Line {
 
 export function openLine({ host, port, username, credentials, trusts }: Login): Promise<Line> {
   const client = new ssh2.Client()
+  // Our own: ssh2 destroys no socket that it has ended.
+  const sock = connect({ host, port, noDelay: true })
   const waiting = new Set<(failure: Failure) => void>()
   let gone = false
   const closed = new Promise<void>(resolve =>
@@ -29,7 +32,7 @@ export function openLine({ host, port, username, credentials, trusts }: Login): 
     closed,
     close() {
       client.end()
-      setTimeout(() => client.destroy(), 1_000).unref() // a dead line never confirms the end
+      setTimeout(() => sock.destroy(), 1_000).unref() // a dead line never confirms the end
     },
     ask<T>(work: (done: (error?: Error | null, value?: T) => void) => unknown) {
       return new Promise<T>((resolve, reject) => {
@@ -60,21 +63,21 @@ export function openLine({ host, port, username, credentials, trusts }: Login): 
     client.on('ready', () => resolve(line))
     client.on('error', error => {
       reject(loginFailure(error))
-      client.destroy()
+      sock.destroy()
     })
     void closed.then(() => reject(lineFailure('connection')))
     try {
       client.connect({
-        ...{ host, port, username, ...credentials },
+        ...{ sock, username, ...credentials },
         tryKeyboard: password !== undefined,
         hostVerifier: (key: Buffer) => trusts(fingerprintOf(key)),
         readyTimeout: 20_000,
         keepaliveInterval: 10_000,
         keepaliveCountMax: 3,
       })
-      client.setNoDelay(true)
     } catch {
       reject(unreadableKey())
+      sock.destroy()
     }
   })
 }

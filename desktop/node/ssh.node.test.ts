@@ -89,6 +89,15 @@ test('when the network breaks, a kept terminal comes back into its tmux, and ano
   await expect(page.call('sshTmux', id, 'stop', "x'; id; '")).rejects.toThrow('tmux 目标无效')
 })
 
+test('a login on a line that has fallen silent ends with its server, and so does what waits on it', async () => {
+  const { sshd, page, id } = await onOpenSsh()
+  await page.call('sshTmux', id, 'list', '')
+  sshd.stall()
+  const waiting = expect(page.call('remoteSetup', id, 'detect', {})).rejects.toThrow('中断')
+  await page.call('profiles', 'delete', { id })
+  await waiting
+})
+
 test('files are listed, copied and deleted without ever following a link', async () => {
   const { sshd, page, id } = await onOpenSsh()
   const at = (path: string) => join(sshd.home, path)

@@ -86,6 +86,10 @@ export async function startOpenSsh() {
     cut() {
       for (const line of lines) line.destroy()
     },
+    /** Every connection falls silent, and nobody is told. New ones get through. */
+    stall() {
+      for (const line of lines) line.unpipe()
+    },
     async stop() {
       relay.close()
       tmux('kill-server')

@@ -42,10 +42,10 @@ export function keyForm(
           ? { text: '选择密钥文件', icon: 'folder-open' }
           : { text: '确认', icon: 'check' }),
       })}`,
-    submit: (event): unknown => page.change(event, carryOut, back),
+    submit: (event): unknown => page.change(event, carryOut, changed => changed && back(changed)),
   })
 
-  async function carryOut(): Promise<SshKeyReply> {
+  async function carryOut(): Promise<SshKeyReply | undefined> {
     const { name, passphrase, password } = form
     Object.assign(form, { passphrase: '', password: '' })
     draw()

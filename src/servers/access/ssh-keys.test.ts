@@ -29,3 +29,16 @@ test('a key whose installing has failed is installed by the next try, and a clos
   await app.sees('私钥', cardOf('phone'))
   assert.isFalse(app.find<HTMLDialogElement>('#modal').open)
 })
+
+test('a dismissed chooser is no failure of an import', async () => {
+  const { app, native } = await openServers()
+  await chooseFromMenu(app, 'phone', 'SSH 密钥管理')
+  await app.tap('#key-import')
+  native.picks.push([], [new File(['-----BEGIN PRIVATE KEY-----'], 'id_rsa')])
+  await app.tap('#key-submit')
+  await native.received('sshKeyImport')
+  await app.waitFor(() => app.find('#key-submit:enabled'))
+  assert.notInclude(app.text('#modal'), 'cancelled')
+  await app.tap('#key-submit')
+  await app.sees('ssh-rsa', '#ssh-key-list')
+})

@@ -41,7 +41,8 @@ export async function openSshKeys(profileId: string, known?: SshKeyReply): Promi
   function keyCard(key: SshKey) {
     const button = (name: string, symbol: IconName, title: string, click: (event: Event) => unknown) =>
       iconButton({ name: `key-${name}`, icon: symbol, title, click, danger: name === 'delete' })
-    const used = serverProfile(profileId)?.keyId === key.id
+    const { auth, keyId } = serverProfile(profileId) ?? {}
+    const used = auth === 'key' && keyId === key.id
     return html`<article class="sheet card ssh-key">
       <header><b>${key.name}</b>${used ? html`<span class="badge own">当前连接</span>` : nothing}</header>
       <p class="note mono">${key.type} · ${key.fingerprint}</p>

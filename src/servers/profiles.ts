@@ -59,8 +59,8 @@ function forgetOutdated(before: ServerProfile): void {
   if (!now) hooks.forgetServerTerminals?.(id)
 }
 
-function loginOf({ host, port, username, remoteSystem = 'linux' }: ServerProfile): string {
-  return JSON.stringify([host, port, username, remoteSystem])
+function loginOf({ host, port, username, remoteSystem = 'linux', wslDistribution }: ServerProfile): string {
+  return JSON.stringify([host, port, username, remoteSystem, wslDistribution || 'Ubuntu'])
 }
 
 /** The mirror still holds this record, field for field. */

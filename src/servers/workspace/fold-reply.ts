@@ -1,4 +1,4 @@
-import type { DockerReport, EnvironmentReport, RemoteSetupReply } from '../../shell/bridge'
+import type { DockerReport, EnvironmentReport, RemoteSetupReply, SetupBody } from '../../shell/bridge'
 import { pendingMessage, toolNames } from './labels'
 import type { ServerWorkspace, SetupRun } from './state'
 
@@ -85,7 +85,7 @@ function takeResult(state: ServerWorkspace, { action, body }: SetupRun, reply: R
     case 'configure-codex':
       if (!reply.codex || !environment) break
       state.environment = { ...environment, codex: reply.codex }
-      if (state.codexDraft?.model === body.model) state.codexDraft = undefined // else the user has typed on
+      if (!hasGoneOn(state.codexDraft, body)) state.codexDraft = undefined
       break
     case 'docker':
       state.composeDetail = reply.composeDetail ?? state.composeDetail
@@ -94,6 +94,15 @@ function takeResult(state: ServerWorkspace, { action, body }: SetupRun, reply: R
         state.composeDraft = undefined
       }
   }
+}
+
+/** The form stays open to the user while it is saved. */
+function hasGoneOn(draft: ServerWorkspace['codexDraft'], saved: SetupBody<'configure-codex'>): boolean {
+  return (
+    draft?.model !== saved.model ||
+    draft.model_reasoning_effort !== saved.effort ||
+    draft.sandbox_mode !== saved.permission
+  )
 }
 
 function environmentOf({ ok, system, tools = {}, service = {}, codex }: RemoteSetupReply): EnvironmentReport {

@@ -51,7 +51,11 @@ export default defineConfig({
   worker: { format: 'es' },
   // A package that Vite discovers while a page runs makes it reload that page, in the middle of a test.
   optimizeDeps: { include: pagePackages(), noDiscovery: true },
-  server: { proxy: { '/vantle-api': 'http://127.0.0.1:18866' } }, // `npm start` beside it
+  server: {
+    proxy: { '/vantle-api': 'http://127.0.0.1:18866' }, // `npm start` beside it
+    // Each story opens the app anew, with its two hundred modules; during one run of the tests none changes.
+    headers: process.env.VITEST && process.argv.includes('run') ? { 'Cache-Control': 'max-age=3600' } : {},
+  },
   build: {
     assetsInlineLimit: 0, // the page's policy blocks fonts in data: addresses
     rolldownOptions: {

@@ -49,16 +49,20 @@ export async function measure(): Promise<void> {
   report('A letter typed into that group', await repeat(9, typed), aim)
 
   const release = host.hold('GET /agent-groups/g1')
-  const opened = await repeat(7, async () => {
+  const opened = await repeat(5, async () => {
     await page.evaluate(() => localStorage.setItem('view', 'home'))
     await page.reload()
     await pause(6_000) // the late pages have come
     return page.locator('[data-id="group:g1"]').evaluate(async (row: HTMLElement) => {
       const start = performance.now()
       row.click()
-      return (
-        (await whenPainted(() => document.querySelectorAll('[data-group-message]').length === 50)) - start
-      )
+      const feed = () => document.querySelector('#group-feed')!.getBoundingClientRect()
+      const isThere = () => {
+        const texts = [...document.querySelectorAll('.group-text')]
+        const lastEmpty = texts.findLast(text => !text.hasChildNodes())?.closest('article')
+        return texts.length === 50 && (!lastEmpty || lastEmpty.getBoundingClientRect().bottom < feed().top)
+      }
+      return (await whenPainted(isThere)) - start
     })
   })
   release()

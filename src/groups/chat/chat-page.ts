@@ -33,10 +33,10 @@ import type { OpenChat } from './open-chat'
 import { showGroupMembers } from './pages'
 
 const syncPeriod = 3_000
-/** The first paint waits no longer for the device's copy. */
+/** The first sync waits no longer for the device's copy, whose cursor would make it shorter. */
 const cachePatience = 80
 
-/** Opens a group's page anew. Resolves once its snapshot is drawn, or found missing. */
+/** Opens a group's page anew. Resolves once its snapshot is drawn, or has not come in time. */
 export async function showAgentGroup(gid: string): Promise<void> {
   const stored = cached<GroupState & { id: string }>(snapshotKey(gid))
   groups.chat?.end()
@@ -87,12 +87,8 @@ export async function showAgentGroup(gid: string): Promise<void> {
   enterGroupMode()
   chat.render()
 
-  const snapshot = await Promise.race([stored, pause(cachePatience, signal).catch(() => {})])
+  await Promise.race([stored.then(takeSnapshot), pause(cachePatience, signal).catch(() => {})])
   if (signal.aborted) return
-  if (!held && snapshot?.id === gid && Array.isArray(snapshot.messages) && Array.isArray(snapshot.members)) {
-    held = windowOfSnapshot(usableGroup(snapshot))
-    chat.render()
-  }
   const rests = () => document.hidden || store.appView !== 'chat' || $<HTMLDialogElement>('modal').open
   const every = () => (held?.state.has_newer && !error && !rests() ? 0 : syncPeriod)
   repeatLoad(signal, sync, { every, background: rests })
@@ -107,6 +103,14 @@ export async function showAgentGroup(gid: string): Promise<void> {
     })
     const bar = groupBar(chat.state?.name ?? 'Agent 群聊', subtitle(chat), members)
     render(html`${bar}${errorLine(error, 'group-chat-error')}${alertsView(chat)}`, head)
+  }
+
+  /** A copy that comes late still counts, as long as the host has said nothing. */
+  function takeSnapshot(snapshot: Awaited<typeof stored>): void {
+    const usable = snapshot?.id === gid && Array.isArray(snapshot.messages) && Array.isArray(snapshot.members)
+    if (held || !usable) return
+    held = windowOfSnapshot(usableGroup(snapshot))
+    chat.render()
   }
 
   /** Callers at the same time share one read. */

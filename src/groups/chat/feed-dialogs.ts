@@ -17,9 +17,13 @@ export async function showParent(chat: OpenChat, id: string, event: Event): Prom
   const feed = button.closest('article')!.parentElement!
   const row = feed.querySelector(`:scope > [data-group-message="${CSS.escape(id)}"]`)
   if (row) {
+    feed.toggleAttribute('data-laid-out', true) // the way there has its true length
     row.scrollIntoView({ block: 'center', behavior: reducesMotion() ? 'instant' : 'smooth' })
     row.toggleAttribute('data-ringed', true)
-    setTimeout(() => row.removeAttribute('data-ringed'), ringTime)
+    setTimeout(() => {
+      row.removeAttribute('data-ringed')
+      feed.removeAttribute('data-laid-out')
+    }, ringTime)
     return
   }
   const asked = dialogChanges()

@@ -3,7 +3,6 @@ import { guard } from 'lit-html/directives/guard.js'
 import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { isImage, previewAttachment } from '../../conversation/attachments/attachment-strip'
-import { asMarkdown } from '../../conversation/markdown/markdown-text'
 import { icon } from '../../shell/frame/icons'
 import { iconButton } from '../../shell/frame/parts'
 import type { AttachmentItem } from '../../shell/types'
@@ -17,7 +16,13 @@ import type { OpenChat, PendingMessage } from './open-chat'
 import { showGroupMemberConversation } from './pages'
 
 type Shown = GroupMessage & Partial<PendingMessage>
-type Watch = (row?: Element) => void
+type ElementRef = (element?: Element) => void
+
+/** What the feed does with the elements that are made. */
+interface Refs {
+  row: ElementRef
+  text(text: string): ElementRef
+}
 
 /** All that a row shows beside its message. */
 interface Around {
@@ -32,8 +37,8 @@ type Sender = ReturnType<typeof senderOf>
 
 const timeOfDay = timeWriter({ timeStyle: 'medium' })
 
-/** The messages, then a row for each member at work. `watch` gets every row that is made. */
-export function feedRows(chat: OpenChat, state: GroupState, watch: Watch) {
+/** The messages, then a row for each member at work. */
+export function feedRows(chat: OpenChat, state: GroupState, refs: Refs) {
   const byId = new Map<string, Shown>(state.messages.map(message => [message.id, message]))
   const { pendingMessage } = chat
   // Under the same key the host's row takes the place of the pending one.
@@ -48,7 +53,7 @@ export function feedRows(chat: OpenChat, state: GroupState, watch: Watch) {
       deliveries: deliveries.get(message.id) ?? [],
       paused: state.paused,
     }
-    return guard([message, JSON.stringify(around)], () => messageView(chat, message, around, watch))
+    return guard([message, JSON.stringify(around)], () => messageView(chat, message, around, refs))
   }
   const none = html`<p class="system-note">群里只展示协作消息。工作过程在成员会话中查看。</p>`
   return html`${repeat(byId.values(), ({ id }) => id, row)}
@@ -87,15 +92,15 @@ function senderOf(
 function senderView(sender: Sender) {
   const { name, agent, model, color, session_id } = sender
   const title = `查看 ${name} 的会话`
-  return html`<button class="group-avatar" type="button" style="--role: ${color}" title=${title}
-      aria-label=${title} ?disabled=${!session_id}
+  return html`<button class="group-mark group-avatar" type="button" style="--role: ${color}"
+      title=${title} aria-label=${title} ?disabled=${!session_id}
       @click=${() => showGroupMemberConversation(sender)}>${agentGlyph(agent)}</button>
     <span class="group-sender" style="--role: ${color}">
       <b class="cut">${name}</b><small class="cut" title=${model}>${model}</small>
     </span>`
 }
 
-function messageView(chat: OpenChat, message: Shown, around: Around, watch: Watch) {
+function messageView(chat: OpenChat, message: Shown, around: Around, refs: Refs) {
   const { id, text, kind, created, attachments, reply_to, pending } = message
   const { sender, parent } = around
   const remarks = (kind === 'notification' ? ' · 提醒' : '') + (pending ? ` · ${pending}` : '')
@@ -105,14 +110,14 @@ function messageView(chat: OpenChat, message: Shown, around: Around, watch: Watc
       ${icon('corner-up-left')}<span class="cut">回复：${parent ?? '较早的群消息 · 点击查看'}</span>
     </button>`
   return html`<article class="message group-message ${sender ? 'assistant' : 'user'}" data-item
-    data-group-message=${id} ${ref(watch)}>
+    data-group-message=${id} ${ref(refs.row)}>
     <header>
       ${sender ? senderView(sender) : html`<b>你</b>`}
       <span class="group-when"><time>${timeOfDay(created)}</time>${remarks}</span>
     </header>
     <div class="bubble">
       ${reply_to ? reference(reply_to) : nothing}
-      <div class="group-text" ${asMarkdown(text)}></div>
+      <div class="group-text" ${ref(refs.text(text))}></div>
       ${
         attachments.length
           ? html`<div class="references">${attachments.map(item => attachmentView(chat, item))}</div>`

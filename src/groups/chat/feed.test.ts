@@ -11,6 +11,7 @@ const numbers = (app: App) =>
 test('the reader keeps their place through older and newer rows, and a silent host leaves them the copy', async () => {
   const { app, host, group } = await openGroup({ messages: many(120) })
   const feed = app.find('#group-feed')
+  await app.waitFor(() => !numbers(app).includes(0), 'all texts')
   const first = rows(app)[0]!
   const release = host.hold(`GET ${groupPath}`)
   feed.scrollTop = 0
@@ -20,7 +21,7 @@ test('the reader keeps their place through older and newer rows, and a silent ho
   await app.waitFor(() => rows(app).length === 100)
   post(host.world, group, group.members[0], { text: '消息 121' })
   syncNow(app)
-  await app.sees('消息 121')
+  await app.waitFor(() => numbers(app).at(-1) === 121 && !numbers(app).includes(0), 'all texts')
   assert.closeTo(first.getBoundingClientRect().top, top, 2)
   assert.equal(localStorage.getItem(`group-read:legacy:${gid}`), '120')
   await app.tap('#scroll-down')
@@ -41,7 +42,7 @@ test.each([
   const { app, host, group } = await openGroup({ messages: many(10), outdated })
   for (const text of many(10 + missed).slice(10)) post(host.world, group, group.members[0], { text })
   syncNow(app)
-  await app.sees(`消息 ${last}`)
+  await app.waitFor(() => numbers(app).at(-1) === last && !numbers(app).includes(0), 'all texts')
   assert.deepEqual(
     numbers(app),
     Array.from({ length: last! - first! + 1 }, (_, at) => first! + at),

@@ -10,6 +10,7 @@ import { conversationId } from '../state'
 import { lastMemberSeq, maxMessages } from './chat-window'
 import { feedRows } from './feed-rows'
 import type { OpenChat } from './open-chat'
+import { rowTexts } from './row-texts'
 
 /** Distances in px: from the feed's end, from its top, and of a finger's pull. */
 const followsWithin = 70
@@ -37,6 +38,7 @@ export function mountFeed(chat: OpenChat, feed: HTMLElement) {
   sizes.observe(feed)
   signal.addEventListener('abort', () => sizes.disconnect())
 
+  const texts = rowTexts(signal, change => keepPlace(change, 0))
   const hasOlder = () => Boolean(chat.state?.has_more && chat.state.messages.length < maxMessages)
 
   /** The reader may have left the end in this very frame, before any event has told of it. */
@@ -48,15 +50,20 @@ export function mountFeed(chat: OpenChat, feed: HTMLElement) {
   function paint(): void {
     render(
       html`<div id="group-older" class="load-history" aria-label="加载更早消息" ?hidden=${!hasOlder()}></div>
-        ${chat.state ? feedRows(chat, chat.state, watchSize) : nothing}`,
+        ${chat.state ? feedRows(chat, chat.state, { row: watchSize, text: texts.slot }) : nothing}`,
       feed,
     )
+    texts.fillNewest()
+  }
+
+  function keepPlace(change: () => void, margin: number): void {
+    keepReadersPlace(feed, isPinned() ? Number.POSITIVE_INFINITY : margin, change)
+    if (pinned) previousTop = feed.scrollTop
   }
 
   function draw(toEnd = false): void {
-    pinned = toEnd || isPinned()
-    keepReadersPlace(feed, pinned ? Number.POSITIVE_INFINITY : followsWithin, paint)
-    if (pinned) previousTop = feed.scrollTop
+    if (toEnd) [pinned, previousTop] = [true, feed.scrollTop]
+    keepPlace(paint, followsWithin)
     look()
   }
 

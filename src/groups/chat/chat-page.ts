@@ -68,6 +68,7 @@ export async function showAgentGroup(gid: string): Promise<void> {
       error = errorText(failure)
       renderHead()
     },
+    goTo: id => feed.goTo(id),
     loadOlder: () => loadOlder().catch(chat.chatError),
   }
 

@@ -3,32 +3,17 @@ import { asMarkdown } from '../../conversation/markdown/markdown-text'
 import { whileBusy } from '../../shell/frame/busy'
 import { closeModal, dialogChanges, openPage } from '../../shell/frame/dialog'
 import { commandButton } from '../../shell/frame/parts'
-import { reducesMotion } from '../../shell/host'
 import { store } from '../../shell/store'
 import { cancelQueued, interruptMember, readMessageText, recoverDelivery } from '../group-host'
 import type { GroupDelivery, GroupWorkRow } from '../types'
 import type { OpenChat } from './open-chat'
 
-const ringTime = 1_500
-
 /** Goes to the message that a row answers. One that is not in the feed is fetched. */
 export async function showParent(chat: OpenChat, id: string, event: Event): Promise<void> {
-  const button = event.currentTarget as HTMLElement
-  const feed = button.closest('article')!.parentElement!
-  const row = feed.querySelector(`:scope > [data-group-message="${CSS.escape(id)}"]`)
-  if (row) {
-    feed.toggleAttribute('data-laid-out', true) // the way there has its true length
-    row.scrollIntoView({ block: 'center', behavior: reducesMotion() ? 'instant' : 'smooth' })
-    row.toggleAttribute('data-ringed', true)
-    setTimeout(() => {
-      row.removeAttribute('data-ringed')
-      feed.removeAttribute('data-laid-out')
-    }, ringTime)
-    return
-  }
+  if (chat.goTo(id)) return
   const asked = dialogChanges()
   try {
-    const text = await whileBusy(button, () => readMessageText(chat.gid, id))
+    const text = await whileBusy(event.currentTarget, () => readMessageText(chat.gid, id))
     if (chat.signal.aborted || store.appView !== 'chat' || asked !== dialogChanges()) return
     openPage('group-reference', '引用的群消息').draw(
       html`<div class="bubble group-excerpt" ${asMarkdown(text)}></div>`,

@@ -34,6 +34,22 @@ test('the reader keeps their place through older and newer rows, and a silent ho
   assert.deepEqual([rows(app).length, numbers(app).at(-1)], [50, 121])
 })
 
+test('a reply leads to its parent in the feed, and fetches one that lies before it', async () => {
+  const { app, host, group } = await openGroup({ messages: many(60) })
+  for (const at of [0, 20]) post(host.world, group, group.members[1], { reply_to: group.messages[at]!.id })
+  syncNow(app)
+  await app.tap('回复：较早的群消息 · 点击查看')
+  await app.sees('消息 1', '#modal .bubble')
+  await app.tap('#close-modal')
+
+  await app.tap('回复：消息 21')
+  const parent = app.find(`[data-group-message="${group.messages[20]!.id}"]`)
+  await app.waitFor(
+    () => Math.abs(parent.getBoundingClientRect().top - 350) < 100,
+    'the parent in the middle',
+  )
+})
+
 test.each([
   ['a backlog is caught up', false, 130, [1, 140]],
   ['a cursor that is too old begins anew', false, 400, [361, 410]],

@@ -1,7 +1,7 @@
 import { html, nothing, render } from 'lit-html'
 import { fromEnd, keepReadersPlace, updateScrollDown } from '../../conversation/view-position'
 import { $ } from '../../shell/frame/elements'
-import { activeServerProfile, isAppForeground } from '../../shell/host'
+import { activeServerProfile, isAppForeground, reducesMotion } from '../../shell/host'
 import { store } from '../../shell/store'
 import { updateHistoryFeedback } from '../../shell/sync/history'
 import { renderCompletionBadges } from '../../shell/sync/read-marks'
@@ -17,6 +17,7 @@ const followsWithin = 70
 const readWithin = 80
 const nearTop = 80
 const pullDistance = 24
+const ringTime = 1_500
 
 /** Keeps a group's messages in the element: the reader's place, older rows on demand, and the read mark. */
 export function mountFeed(chat: OpenChat, feed: HTMLElement) {
@@ -26,6 +27,9 @@ export function mountFeed(chat: OpenChat, feed: HTMLElement) {
   let previousTop = 0
   let loadingOlder = false
   let readStamp = ''
+  /** The row that the view is on its way to: the end must not pull it back. */
+  let ringed: Element | undefined
+  let ringTimer: ReturnType<typeof setTimeout> | undefined
 
   // A keyboard, a growing composer, a formula that is set late.
   const sizes = new ResizeObserver(entries => {
@@ -43,7 +47,8 @@ export function mountFeed(chat: OpenChat, feed: HTMLElement) {
 
   /** The reader may have left the end in this very frame, before any event has told of it. */
   function isPinned(): boolean {
-    if (feed.scrollTop < previousTop) pinned = fromEnd(feed) < 2
+    if (ringed) pinned = false
+    else if (feed.scrollTop < previousTop) pinned = fromEnd(feed) < 2
     return pinned
   }
 
@@ -62,9 +67,30 @@ export function mountFeed(chat: OpenChat, feed: HTMLElement) {
   }
 
   function draw(toEnd = false): void {
-    if (toEnd) [pinned, previousTop] = [true, feed.scrollTop]
+    if (toEnd) {
+      ring(undefined)
+      pinned = true
+      previousTop = feed.scrollTop
+    }
     keepPlace(paint, followsWithin)
     look()
+  }
+
+  function goTo(id: string): boolean {
+    const row = feed.querySelector(`:scope > [data-group-message="${CSS.escape(id)}"]`)
+    if (!row) return false
+    ring(row)
+    row.scrollIntoView({ block: 'center', behavior: reducesMotion() ? 'instant' : 'smooth' })
+    return true
+  }
+
+  function ring(row: Element | undefined): void {
+    ringed?.removeAttribute('data-ringed')
+    ringed = row
+    row?.toggleAttribute('data-ringed', true)
+    feed.toggleAttribute('data-laid-out', Boolean(row)) // the way there has its true length
+    clearTimeout(ringTimer)
+    if (row) ringTimer = setTimeout(() => ring(undefined), ringTime)
   }
 
   /** What follows from where the reader is. */
@@ -132,5 +158,5 @@ export function mountFeed(chat: OpenChat, feed: HTMLElement) {
   })
   $('modal').addEventListener('close', look, { signal })
 
-  return { render: draw, look }
+  return { render: draw, look, goTo }
 }

@@ -24,6 +24,8 @@ export interface OpenChat {
   syncAfterChange(): Promise<void>
   /** Shows in the error line until a sync succeeds. */
   chatError(error: unknown): void
+  /** Scrolls to a message and rings it. False when it is not in the feed. */
+  goTo(id: string): boolean
   /** Adds the next older rows. A failure goes to the error line. */
   loadOlder(): Promise<void>
 }

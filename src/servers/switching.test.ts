@@ -1,7 +1,9 @@
 import { assert, test } from 'vitest'
 import { choose, openServers, probesHaveEnded } from '../../practice/harness/server-steps'
+import { startHost } from '../../practice/host'
 import { windowsServer } from '../../practice/machine/seeds'
-import type { App } from '../../practice/open-app'
+import { practiceNative } from '../../practice/native'
+import { type App, openApp } from '../../practice/open-app'
 
 const wide = { width: 1_280, height: 800 }
 const spare = { id: 'b', name: '备用', connector: { sessions: [{ id: 's9', title: '别处的会话' }] } }
@@ -38,6 +40,15 @@ test('a session of another server opens there, "+" leads back, and half a messag
   await app.reload('s1')
   assert.equal(dialogTitle(app), '')
   assert.equal(app.find<HTMLTextAreaElement>('#input').value, '写了一半')
+})
+
+test('a server that refuses the login says so, in place of promising to reconnect', async () => {
+  const host = startHost()
+  const native = practiceNative(host, {
+    server: { password: 'right', profile: { secrets: { password: 'old', token: 'any' } } },
+  })
+  const app = await openApp(host, { native })
+  await app.sees('SSH 登录失败', '#connection')
 })
 
 test("another server's notification opens its session there", async () => {

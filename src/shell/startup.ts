@@ -25,7 +25,7 @@ import { orphanPoll } from './sync/poll-round'
 import { restoreConversationReads } from './sync/read-marks'
 import { recordsChanged } from './sync/records'
 import { changeLists, closeSession, refreshSessions, selectSession } from './sync/sessions'
-import { failureStatus } from './transport'
+import { failureStatus, waitsForUser } from './transport'
 import type { NativeRecent, NavigationCache, ServerNavigationHandoff, View } from './types'
 
 const handoffKey = 'server-navigation'
@@ -164,7 +164,8 @@ function mayPass(error: unknown): boolean {
 
 /** Says over a view that its lists are old. The next ones that arrive take it away. */
 function showFailure(error: unknown, view: View): void {
-  connection(mayPass(error) ? '连接暂时中断，正在自动重连…' : userErrorMessage(errorText(error)), { view })
+  const passing = mayPass(error) && !waitsForUser(error)
+  connection(passing ? '连接暂时中断，正在自动重连…' : userErrorMessage(errorText(error)), { view })
 }
 
 function navigationFailed(error: unknown): void {

@@ -30,6 +30,12 @@ export function failureStatus(error: unknown): number {
   return status ?? diagnostics?.status ?? 0
 }
 
+/** The native part can't get through until the user has done something, and its message says what. */
+export function waitsForUser(error: unknown): boolean {
+  const { diagnostics } = (error ?? {}) as RequestError
+  return ['ssh-auth', 'host-key', 'credentials', 'BridgeClosed'].includes(diagnostics?.exception ?? '')
+}
+
 /**
  * Asks the connector of the active server. Without a body it reads, with one it posts. The reply holds no
  * `null`, except inside the fields that `own` names.

@@ -19,7 +19,7 @@ async function openTree(options: Parameters<typeof startHost>[0]) {
   const page = await openApp(startHost(options))
   await page.waitForSelector('#recent-sessions .row')
   await page.locator('#home-all').dispatchEvent('click')
-  await pause(3_000) // the late pages have come
+  await pause(500) // the sidebar has slid in
   return page
 }
 

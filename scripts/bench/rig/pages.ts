@@ -69,7 +69,14 @@ export async function openApp(host: PracticeHost, options: AppOptions = {}): Pro
   const page = await context.newPage()
   page.on('pageerror', error => console.error(error))
   await page.goto(share ? `${address}share/${share}` : address)
+  if (!share && !awaited.length) await latePagesFetched(page) // unless the start itself is measured
   return page
+}
+
+/** The app fetches them once, at idle time: that work would be counted to whatever is measured first. */
+async function latePagesFetched(page: Page): Promise<void> {
+  const marks = () => performance.getEntriesByName('late pages fetched').length
+  await page.waitForFunction(marks, null, { polling: 200, timeout: 120_000 })
 }
 
 export async function openSession(page: Page, title: string): Promise<void> {

@@ -69,6 +69,7 @@ export async function fetchLatePages(): Promise<void> {
     if (!navigator.onLine) await new Promise(resolve => addEventListener('online', resolve, { once: true }))
     if (!page.loaded) await page.load().catch(() => {}) // its door tries again, and tells
   }
+  performance.mark('late pages fetched') // what a trace shows from here on is the person's doing
 }
 
 /** The build asks for a module's style sheet only once: without a second try the page would come bare. */

@@ -10,6 +10,7 @@ import { initNotices } from './frame/notices'
 import { initOptionPicker } from './frame/option-picker'
 import { initPathBubble } from './frame/path-bubble'
 import { initHost } from './host'
+import { initReadMarks } from './sync/read-marks'
 import { initTransport } from './transport'
 
 /** The ground floor: what every room stands on. */
@@ -23,4 +24,5 @@ export function initShell(): void {
   initLateModules()
   initOptionPicker()
   initPathBubble()
+  initReadMarks()
 }

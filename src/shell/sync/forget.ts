@@ -3,7 +3,7 @@ import { activeServerProfile, profileKey, readText, writePreference } from '../h
 import { store } from '../store'
 import { removeSessionCaches } from './cache'
 import { dropOutbox } from './outbox'
-import { conversationReadKey } from './read-marks'
+import { forgetConversationMark } from './read-marks'
 
 /**
  * Removes all that the device keeps of sessions that are gone, their unsent words too. An open one is closed
@@ -22,7 +22,7 @@ export function forgetSessions(ids: string[]): void {
     }
     for (const kind of ['web-search', 'claude-side-draft'])
       writePreference(profileKey(`${kind}:${sid}`), null)
-    writePreference(conversationReadKey(activeServerProfile, sid), null)
+    forgetConversationMark(sid)
     if (readText(profileKey('session')) === sid) writePreference(profileKey('session'), null)
   }
   hooks.storeDrafts?.()

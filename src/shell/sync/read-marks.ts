@@ -11,8 +11,25 @@ export function conversationReadKey(server: string, conversationId: string): str
   return markPrefix + JSON.stringify([server, conversationId])
 }
 
+/** What has been read from the storage: each draw of the lists asks for the marks of all sessions. */
+const marks = new Map<string, number>()
+
+export function initReadMarks(): void {
+  addEventListener('storage', () => marks.clear()) // another tab has written
+}
+
 function readMark(key: string): number {
-  return Number(readText(key)) || 0
+  if (!marks.has(key)) marks.set(key, Number(readText(key)) || 0)
+  return marks.get(key)!
+}
+
+function writeMark(key: string, seq: number | null): void {
+  writePreference(key, seq)
+  marks.delete(key)
+}
+
+export function forgetConversationMark(sid: string): void {
+  writeMark(conversationReadKey(activeServerProfile, sid), null)
 }
 
 /** A completed turn that nobody has seen on this device. */
@@ -28,7 +45,7 @@ export function conversationMark(sid: string): number {
 /** Counts a conversation as read up to `seq`, because its answer was read elsewhere. Nothing is drawn. */
 export function raiseConversationMark(sid: string, seq: number): void {
   if (seq <= conversationMark(sid)) return
-  writePreference(conversationReadKey(activeServerProfile, sid), String(seq))
+  writeMark(conversationReadKey(activeServerProfile, sid), seq)
   globalThis.Native?.conversationRead?.(activeServerProfile, sid, seq)
 }
 
@@ -36,7 +53,7 @@ export function raiseConversationMark(sid: string, seq: number): void {
 export function markRead(sid: string, seq: number): void {
   const key = conversationReadKey(activeServerProfile, sid)
   const wasUnread = store.sessions.some(session => session.id === sid && isUnread(session))
-  writePreference(key, String(Math.max(seq, readMark(key))))
+  writeMark(key, Math.max(seq, readMark(key)))
   globalThis.Native?.conversationRead?.(activeServerProfile, sid, seq)
   hooks.synchronizeGroupSessionReads?.()
   if (wasUnread) renderCompletionBadges() // an open answer is read on and on while it grows
@@ -69,7 +86,7 @@ export function acknowledgeOpenedCompletion(session: SessionState): void {
 export function restoreConversationReads(): void {
   for (const [key, seq] of Object.entries(bridgeRecord('conversationReads'))) {
     if (!key.startsWith(markPrefix) || !Number.isSafeInteger(seq) || Number(seq) <= readMark(key)) continue
-    writePreference(key, String(seq))
+    writeMark(key, Number(seq))
   }
 }
 

@@ -3,6 +3,7 @@ import { guard } from 'lit-html/directives/guard.js'
 import { dateAndTime } from '../shell/dates'
 import { errorText } from '../shell/errors'
 import { closeModal, openPage } from '../shell/frame/dialog'
+import { gradually } from '../shell/frame/gradually'
 import { commandButton, iconButton, searchField } from '../shell/frame/parts'
 import { copyText, dotted } from '../shell/text'
 import type { GatewayModel, GatewayModelChange, GatewayProbeResult, GatewaySource } from './gateway-host'
@@ -140,7 +141,10 @@ export function gatewayModelList(list: ModelList, feedback = ''): void {
       ${searchField({ id: 'gateway-model-search', label: '搜索模型名称', input: search })}
       <p class="note">${matches.length} 个模型 · 已显示 ${rows.length}</p>
       <div id="gateway-model-list" class="sheet" @scroll=${showMore}>
-        ${rows.map(model => guard([model, steps.get(model.id)], () => rowView(model)))}
+        ${gradually(
+          rows.map(model => guard([model, steps.get(model.id)], () => rowView(model))),
+          8,
+        )}
         ${rows.length ? nothing : html`<p class="note">暂无匹配模型，请先更新供应商模型列表。</p>`}
       </div>
       <p class="gateway-feedback ${failed ? 'bad' : ''}" role="status" ?hidden=${!feedback}>${feedback}</p>

@@ -3,9 +3,10 @@ import { guard } from 'lit-html/directives/guard.js'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { listOf } from '../../shell/border'
 import { disclosure } from '../../shell/frame/disclosure'
+import { gradually } from '../../shell/frame/gradually'
 import { dotted } from '../../shell/text'
 import { openConfigPage } from '../config-page'
-import { inSteps, note, type Steps, sheetOf, unread } from '../config-views'
+import { inSteps, note, type Steps, unread } from '../config-views'
 import type { NativeDiff, NativeDiffFile } from './records'
 
 const linesAtOnce = 200
@@ -42,12 +43,13 @@ export function showClaudeDiff(back: () => void): void {
   function diffView({ available, stats = {}, nativeLimited, truncated, ...diff }: NativeDiff) {
     if (!available) return note('当前无可用 Git 比较：目录可能不是 Git 仓库，或正在合并、变基等操作。')
     const files = listOf(diff.files)
+    const rows = fileSteps.shown(files).map(fileView)
     const none = stats.filesCount === 0 ? '当前比较没有改动' : '原生仅返回统计，未提供文件列表'
     return html`
       <p class="diff-totals">
         <b>${amount(stats.filesCount)} 个文件</b>${counts(stats.linesAdded, stats.linesRemoved)}
       </p>
-      ${sheetOf(fileSteps.shown(files), fileView, none)}
+      ${files.length ? html`<div class="sheet">${gradually(rows, 15)}</div>` : note(none)}
       ${fileSteps.more(files)}
       ${note(nativeLimited && '文件数量超过原生差异列表限制，仅返回部分统计。')}
       ${note(truncated && '部分差异超过 App 显示限制。')}`

@@ -45,7 +45,8 @@ test('a diff holds lines only for open files, 200 at a time, as text; a reload c
   const app = await openLinkedPage(host, '工作区改动')
   const lines = () => count(app, '.diff-lines :is(.hunk, .added, .removed)')
   await app.sees('45 个文件')
-  assert.deepEqual([count(app, '.diff-file'), lines()], [40, 0])
+  await app.waitFor(() => count(app, '.diff-file') === 40)
+  assert.equal(lines(), 0)
 
   await app.tap('[title="long.py"]')
   assert.equal(lines(), 200)

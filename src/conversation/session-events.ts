@@ -52,7 +52,8 @@ export function saveSessionEvent(row: SessionEventRow): void {
   const list = sessionEventList(row.profile, row.sid)
   if (!list.includes(row)) list.push(row)
   list.splice(0, list.length - listLength)
-  writePreference(listKey(row.profile, row.sid), list)
+  // The rows quote the agent, and a guest's device keeps nothing of the conversation.
+  if (!globalThis.VantleShare) writePreference(listKey(row.profile, row.sid), list)
   updateSessionEvents()
 }
 

@@ -7,6 +7,7 @@ import { hooks } from '../shell/hooks'
 import { readText, writePreference } from '../shell/host'
 import { store } from '../shell/store'
 import { openSshFiles } from './pages'
+import { focusAtDesk } from './terminals'
 
 const modeKey = 'nav-terminal-mode'
 
@@ -31,8 +32,9 @@ function renderNavButton(): void {
 }
 
 function open(): void {
-  if (opensFiles) void openSshFiles()
-  else hooks.openTerminal?.()
+  if (opensFiles) return void openSshFiles()
+  hooks.openTerminal?.()
+  focusAtDesk()
 }
 
 function switchMode(): void {

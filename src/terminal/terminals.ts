@@ -2,6 +2,7 @@ import type { FitAddon } from '@xterm/addon-fit'
 import type { Terminal } from '@xterm/xterm'
 import { renderServerView } from '../servers/server-view'
 import type { ChannelState, SshChannelInfo } from '../shell/bridge'
+import { $ } from '../shell/frame/elements'
 import type { SelectionHandles } from '../shell/frame/selection-handles'
 import { hooks } from '../shell/hooks'
 import { store } from '../shell/store'
@@ -104,6 +105,13 @@ export function selectTerminal(id: string): void {
 export function showTerminal(id: string): void {
   hooks.openTerminal?.()
   selectTerminal(id)
+  focusAtDesk()
+}
+
+/** At a desk one types at once. On a phone the keyboard waits for a tap. */
+export function focusAtDesk(): void {
+  if (matchMedia('(pointer: fine)').matches && !$<HTMLDialogElement>('modal').open)
+    activeEmulator()?.term.focus()
 }
 
 export function closeTerminal(id: string): void {

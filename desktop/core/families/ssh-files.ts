@@ -1,6 +1,6 @@
 import type { SshFileReply, SshFileRequest, SshFileRow } from '../../../src/shell/bridge'
 import { actionOf, type Fields, fields, matching, whole } from '../arguments'
-import { Failure } from '../failure'
+import { Failure, isLineCode } from '../failure'
 import type { Family, Ground } from '../family'
 import type { FileFacts, MachineFiles } from '../platform'
 
@@ -16,10 +16,17 @@ export function sshFiles({ servers, logins }: Ground): Family {
         const request = fields(json)
         const [action, path] = [actionOf(actions, request.action), pathOf(request.path)]
         const machine = await logins.asked(servers.get(profile))
-        return action(machine.files, path, request)
+        const reply = action(machine.files, path, request)
+        return action === actions.list || action === actions.read ? reply : reply.catch(doubtCutChange)
       },
     },
   }
+}
+
+/** The line broke while the server was at it: the change may be done, or half done. */
+function doubtCutChange(error: unknown): never {
+  if (!(error instanceof Failure && isLineCode(error.code))) throw error
+  throw new Failure('连接中断，操作结果待确认，请刷新目录核对，不要重复提交', error.code)
 }
 
 const actions: Record<SshFileRequest['action'], Action> = {

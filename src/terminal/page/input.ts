@@ -1,4 +1,3 @@
-import { $ } from '../../shell/frame/elements'
 import { hooks } from '../../shell/hooks'
 import { activeEmulator, type DrawnTerminal, sendInput, terminalState } from '../terminals'
 
@@ -31,10 +30,4 @@ export function focusTerminalInput(item = activeEmulator()): void {
   field.inputMode = 'text'
   item.term.focus()
   globalThis.Native?.showKeyboard?.()
-}
-
-/** At a desk one types at once. On a phone the keyboard waits for a tap. */
-export function focusAtDesk(): void {
-  if (matchMedia('(pointer: fine)').matches && !$<HTMLDialogElement>('modal').open)
-    activeEmulator()?.term.focus()
 }

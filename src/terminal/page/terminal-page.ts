@@ -15,6 +15,7 @@ import { openSshFiles } from '../pages'
 import {
   activeItem,
   closeTerminal,
+  focusAtDesk,
   isConnected,
   plainTerminals,
   selectTerminal,
@@ -23,7 +24,6 @@ import {
   terminals,
 } from '../terminals'
 import { clearTerminalSelections, updateTerminalScrollControl } from '../touch/selection'
-import { focusAtDesk } from './input'
 import { keyBarView } from './key-bar'
 import { refreshTerminalLatency, statusView } from './status'
 import { blocks, controls, fitTerminal } from './surface'

@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { lineFailure } from '../../../desktop/core/failure'
 import { hold, openShell, pickServer, terminalShows } from '../../../practice/harness/terminal-steps'
 import { startHost } from '../../../practice/host'
 import { type NativeOptions, practiceNative } from '../../../practice/native'
@@ -76,6 +77,13 @@ test('files are made, copied, read, renamed and deleted in two panes, and their 
     native.called('sshFiles').filter(([, request]) => String(request).includes('"delete"')),
     1,
   )
+
+  // The line to the server breaks under a change: that is no plain failure either.
+  native.machine('phone').files.makeFolder = () => Promise.reject(lineFailure('connection'))
+  await app.tap(`${left} .ssh-file-tools > :last-child`)
+  await app.type('#ssh-file-name', '也许')
+  await app.tap('确认')
+  await app.sees('连接中断，操作结果待确认', '#toast')
 })
 
 test('a pane drops a late listing, keeps its rows at a failure, and loads a long folder in pages', async () => {

@@ -8,7 +8,6 @@ import { toast } from '../../shell/frame/notices'
 import { setView } from '../../shell/frame/views'
 import { store } from '../../shell/store'
 import { selectSession } from '../../shell/sync/sessions'
-import { focusAtDesk } from '../page/input'
 import { connectedTerminal, plainTerminals, sendInput, showTerminal } from '../terminals'
 import { pastedPath } from './paths'
 
@@ -18,7 +17,6 @@ export function quoteInTerminal(profileId: string, path: string): void {
   const item = connectedTerminal(profileId, plainTerminals())
   if (!item) throw new Error('请先打开该主机的普通 SSH 终端')
   showTerminal(item.id)
-  focusAtDesk()
   sendInput(item, pastedPath(path, serverProfile(profileId)?.remoteSystem === 'windows'))
 }
 

@@ -1,4 +1,3 @@
-import { initFrameButtons } from './shell/frame/frame-buttons'
 // The shared styles come first: each room's own refine them.
 import './shell/index'
 import { initAgentConfig } from './agent-config/index'
@@ -11,6 +10,7 @@ import { initRuntime } from './runtime/index'
 import { initServers } from './servers/index'
 import { initSettings } from './settings/index'
 import { initSharing } from './sharing/index'
+import { initFrameButtons } from './shell/frame/frame-buttons'
 import { initShell } from './shell/index'
 import { startPage } from './shell/startup'
 import { initTerminal } from './terminal/index'

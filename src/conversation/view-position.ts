@@ -1,4 +1,4 @@
-import { $, update } from '../shell/frame/elements'
+import { $, fromEnd, update } from '../shell/frame/elements'
 import { reducesMotion } from '../shell/host'
 import { store } from '../shell/store'
 import { holdElement } from '../shell/sync/reading-place'
@@ -23,12 +23,6 @@ export function followEnd(): void {
 export function goToEnd(): void {
   followEnd()
   scrollToEnd()
-}
-
-/** How far a view, by default that of the conversation, stands above the end of its list. */
-export function fromEnd(view: Element = $('messages')): number {
-  const { scrollHeight, scrollTop, clientHeight } = view
-  return scrollHeight - scrollTop - clientHeight
 }
 
 /**

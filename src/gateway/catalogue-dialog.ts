@@ -3,6 +3,7 @@ import { guard } from 'lit-html/directives/guard.js'
 import { dateAndTime } from '../shell/dates'
 import { errorText } from '../shell/errors'
 import { closeModal, openPage } from '../shell/frame/dialog'
+import { fromEnd } from '../shell/frame/elements'
 import { gradually } from '../shell/frame/gradually'
 import { commandButton, iconButton, searchField } from '../shell/frame/parts'
 import { copyText, dotted } from '../shell/text'
@@ -52,8 +53,7 @@ export function gatewayModelList(list: ModelList, feedback = ''): void {
   }
 
   function showMore(event: Event): void {
-    const { scrollHeight, scrollTop, clientHeight } = event.target as HTMLElement
-    if (shown >= matches.length || scrollHeight - scrollTop - clientHeight > 80) return
+    if (shown >= matches.length || fromEnd(event.target as Element) > 80) return
     shown += mostRows
     draw()
   }

@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { listOf } from '../shell/border'
 import { errorText } from '../shell/errors'
-import { $ } from '../shell/frame/elements'
+import { $, fromEnd } from '../shell/frame/elements'
 import { mergeById } from '../shell/frame/loads'
 import { failureBanner } from '../shell/frame/parts'
 import { holdElement } from '../shell/sync/reading-place'
@@ -90,7 +90,7 @@ export function listTrouble(list: CursorList<unknown>, id: string, truncatedNote
 /** Calls `more` when the dialog's body is scrolled close to its end. */
 export function onScrollToEnd(signal: AbortSignal, more: () => unknown): void {
   const body = $('modal-body')
-  const nearEnd = () => body.scrollTop > 0 && body.scrollHeight - body.scrollTop - body.clientHeight < 100
+  const nearEnd = () => body.scrollTop > 0 && fromEnd(body) < 100
   body.addEventListener('scroll', () => nearEnd() && more(), { signal, passive: true })
 }
 

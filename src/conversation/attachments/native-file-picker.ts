@@ -2,14 +2,13 @@ import { html, nothing } from 'lit-html'
 import { isAbort } from '../../shell/errors'
 import { whileBusy } from '../../shell/frame/busy'
 import { closeModal, openPage } from '../../shell/frame/dialog'
-import { $ } from '../../shell/frame/elements'
+import { $, fromEnd } from '../../shell/frame/elements'
 import { icon } from '../../shell/frame/icons'
 import { iconButton } from '../../shell/frame/parts'
 import { route } from '../../shell/route'
 import { isClaude, store } from '../../shell/store'
 import { api } from '../../shell/transport'
 import { writeText } from '../composer/composer'
-import { fromEnd } from '../view-position'
 
 /** A file or folder that the agent itself offers for a message. */
 interface NativeFileSuggestion {

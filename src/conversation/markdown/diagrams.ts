@@ -1,7 +1,7 @@
 import DOMPurify from 'dompurify'
+import { fromEnd } from '../../shell/frame/elements'
 import { lateModule } from '../../shell/frame/late'
 import { isDark } from '../../shell/host'
-import { fromEnd } from '../view-position'
 import { diagramColours } from './diagram-colours'
 
 const nearView = '300px'

@@ -2,9 +2,10 @@ import './child-conversation.css'
 import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import type { Page } from '../../shell/frame/dialog'
+import { fromEnd } from '../../shell/frame/elements'
 import { icon } from '../../shell/frame/icons'
 import { failureBanner, iconButton } from '../../shell/frame/parts'
-import { fromEnd, keepReadersPlace } from '../view-position'
+import { keepReadersPlace } from '../view-position'
 
 /** Another agent's conversation, as it stands. */
 export interface ChildView {

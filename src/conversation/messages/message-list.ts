@@ -1,7 +1,7 @@
 import { html, nothing, render } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { $ } from '../../shell/frame/elements'
+import { $, fromEnd } from '../../shell/frame/elements'
 import { icon } from '../../shell/frame/icons'
 import { emptyState, iconButton, loadingSheets } from '../../shell/frame/parts'
 import { hooks, provide } from '../../shell/hooks'
@@ -12,7 +12,7 @@ import { holdReadingPlace } from '../../shell/sync/reading-place'
 import { orderedRecords } from '../../shell/sync/records'
 import { elapsedDuration, statuses } from '../../shell/text'
 import type { SessionStatus, TimelineItem } from '../../shell/types'
-import { fromEnd, isFollowing, updateScrollDown } from '../view-position'
+import { isFollowing, updateScrollDown } from '../view-position'
 import {
   type ConversationRow,
   type ConversationTurn,
@@ -48,7 +48,7 @@ export function renderMessages(): void {
     updateScrollDown()
     return
   }
-  const follow = isFollowing() && fromEnd() < followMargin
+  const follow = isFollowing() && fromEnd($('messages')) < followMargin
   const keepPlace = follow ? null : holdReadingPlace()
   render(conversationView(follow), list)
   markNearTurns(list)

@@ -2,7 +2,7 @@ import type { TemplateResult } from 'lit-html'
 import { html, noChange } from 'lit-html'
 import type { ElementPart } from 'lit-html/directive.js'
 import { Directive, directive } from 'lit-html/directive.js'
-import { $ } from '../../shell/frame/elements'
+import { $, fromEnd } from '../../shell/frame/elements'
 import { hooks, provide } from '../../shell/hooks'
 import { isAppForeground, reducesMotion } from '../../shell/host'
 import { store } from '../../shell/store'
@@ -10,7 +10,7 @@ import { holdReadingPlace } from '../../shell/sync/reading-place'
 import type { TimelineItem } from '../../shell/types'
 import { placeTail } from '../markdown/markdown-blocks'
 import { allMarkdown, asMarkdown, showMarkdown, shownMarkdown } from '../markdown/markdown-text'
-import { fromEnd, isFollowing, scrollToEnd } from '../view-position'
+import { isFollowing, scrollToEnd } from '../view-position'
 
 /** Text is on the screen so long after it arrived, in ms. */
 const delay = 180
@@ -60,7 +60,7 @@ export function initReplyStream(): void {
 function active(): boolean {
   if (!isFollowing() || store.chatTouchActive || store.chatSelectionActive || !isChatVisible()) return false
   if (hooks.chatFollowAllowed?.() === false) return false
-  return !reducesMotion() && fromEnd() < followMargin
+  return !reducesMotion() && fromEnd($('messages')) < followMargin
 }
 
 function isChatVisible(): boolean {
@@ -227,7 +227,7 @@ export function refillBubbles(): void {
  */
 export function fillVisibleBubbles(follow = false): void {
   const view = $('messages')
-  const toEnd = follow || fromEnd() < 2
+  const toEnd = follow || fromEnd($('messages')) < 2
   for (const state of states.values()) if (isChatVisible() && !state.painted) paint(state)
   if (toEnd) scrollToEnd()
   while (waiting.size && view.clientHeight) {

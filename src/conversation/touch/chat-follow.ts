@@ -1,4 +1,4 @@
-import { $ } from '../../shell/frame/elements'
+import { $, fromEnd } from '../../shell/frame/elements'
 import { hooks, publish } from '../../shell/hooks'
 import { hideKeyboard, isAppForeground } from '../../shell/host'
 import { initialize } from '../../shell/startup'
@@ -11,7 +11,7 @@ import { acknowledgeConversation } from '../../shell/sync/read-marks'
 import { refreshSessions } from '../../shell/sync/sessions'
 import { renderMessages } from '../messages/message-list'
 import { replyStream } from '../messages/reply-stream'
-import { followEnd, fromEnd, isFollowing, updateScrollDown } from '../view-position'
+import { followEnd, isFollowing, updateScrollDown } from '../view-position'
 
 /** So close to the list's end, the reader is back there. */
 const endMargin = 8
@@ -67,7 +67,7 @@ export function initChatFollow(): void {
   document.addEventListener('appforegroundchange', resumeConversation)
 }
 
-const isAtEnd = () => fromEnd() < endMargin
+const isAtEnd = () => fromEnd($('messages')) < endMargin
 
 /** The reader goes back in the conversation. */
 function lookBack(): void {

@@ -1,6 +1,6 @@
 import { html, nothing, render } from 'lit-html'
-import { fromEnd, keepReadersPlace, updateScrollDown } from '../../conversation/view-position'
-import { $ } from '../../shell/frame/elements'
+import { keepReadersPlace, updateScrollDown } from '../../conversation/view-position'
+import { $, fromEnd } from '../../shell/frame/elements'
 import { activeServerProfile, isAppForeground, reducesMotion } from '../../shell/host'
 import { store } from '../../shell/store'
 import { updateHistoryFeedback } from '../../shell/sync/history'

@@ -31,3 +31,8 @@ export function onBackdrop(dialog: HTMLElement, { target, clientX, clientY }: Mo
   const { left, right, top, bottom } = dialog.getBoundingClientRect()
   return target === dialog && (clientX < left || clientX > right || clientY < top || clientY > bottom)
 }
+
+/** How far a list is scrolled from its end. */
+export function fromEnd({ scrollHeight, scrollTop, clientHeight }: Element): number {
+  return scrollHeight - scrollTop - clientHeight
+}

@@ -1,4 +1,4 @@
-import { $ } from '../frame/elements'
+import { $, fromEnd } from '../frame/elements'
 import { hooks } from '../hooks'
 import { profileKey } from '../host'
 import { store } from '../store'
@@ -20,7 +20,7 @@ export function rememberChatPosition(): void {
   positions.delete(key) // the newest stands last
   positions.set(key, {
     top: view.scrollTop,
-    bottom: view.scrollHeight - view.scrollTop - view.clientHeight <= 100,
+    bottom: fromEnd(view) <= 100,
     anchor: anchor?.dataset.item,
     offset: anchor ? anchor.getBoundingClientRect().top - edge : 0,
   })

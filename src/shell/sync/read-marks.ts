@@ -1,4 +1,4 @@
-import { $ } from '../frame/elements'
+import { $, fromEnd } from '../frame/elements'
 import { hooks } from '../hooks'
 import { activeServerProfile, bridgeRecord, isAppForeground, readText, writePreference } from '../host'
 import { store } from '../store'
@@ -71,7 +71,7 @@ export function acknowledgeConversation(): void {
   const covered = classList.contains('group-chat-open') || classList.contains('child-conversation-open')
   if (covered || store.appView !== 'chat' || store.chatSelectionActive || !isAppForeground()) return
   const view = $('messages')
-  if (view.scrollHeight - view.scrollTop - view.clientHeight > 80) return
+  if (fromEnd(view) > 80) return
   lastRead = position
   markRead(sid, cursor)
 }

@@ -13,7 +13,8 @@ const answer = (number: number) =>
 export async function measure(): Promise<void> {
   const members = Array.from({ length: 16 }, (_, at) => ({ id: `s${at}` }))
   const messages = Array.from({ length: 200 }, (_, at) => answer(at))
-  const host = startHost({ sessions: members, groups: [{ id: 'g1', members, messages }] })
+  const sessions = members.map(({ id }) => ({ id, updated: 1 })) // the group leads the home page's list
+  const host = startHost({ sessions, groups: [{ id: 'g1', members, messages }] })
   const group = host.world.groups.get('g1')!
   const page = await openApp(host)
   await page.locator('[data-id="group:g1"]').dispatchEvent('click')

@@ -23,6 +23,7 @@ const pages = new Set<LateModule<unknown>>()
 export function lateModule<M>(fetch: () => Promise<M>, { onDemand }: LateOptions = {}): LateModule<M> {
   const late: LateModule<M> = {
     async load() {
+      if (late.loaded) return late.loaded // whatever sheet another module has lost since
       try {
         const [module] = await Promise.all([fetch(), ...[...lostSheets].map(fetchSheetAgain)])
         return (late.loaded = module)

@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { openSessionMenu } from '../../../practice/harness/navigation-steps'
 import { startHost } from '../../../practice/host'
 import { type App, openApp } from '../../../practice/open-app'
 
@@ -39,6 +40,18 @@ test('the back button leaves one thing at a time, the topmost first', async () =
   await app.tap('#modal .select-trigger')
   leaveAll(['picker', 'dialog'])
   assert.isFalse(goBack(app), 'there is nothing left to leave')
+})
+
+test('Escape closes the drawer, but not together with a dialog above it', async () => {
+  const app = await openApp(startHost({ sessions: [{ id: 's1' }] }), { session: 's1' })
+  await app.tap('#menu')
+  await openSessionMenu(app, 's1')
+  const pressEscape = () => app.window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
+  pressEscape()
+  assert.isTrue(app.find('#sidebar').matches('.open'))
+  await app.tap('#close-modal')
+  pressEscape()
+  assert.isFalse(app.find('#sidebar').matches('.open'))
 })
 
 test('a full page comes back where it was left', async () => {

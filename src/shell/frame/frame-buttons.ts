@@ -27,6 +27,7 @@ export function initFrameButtons(): void {
   })
   on('close-sidebar', () => showSidebar(false))
   on('shade', () => showSidebar(false))
+  addEventListener('keydown', closeSidebarByEscape)
   on('project-files', () => hooks.openProjectFiles?.())
   on('nav-home', () => setView('home'))
   for (const id of ['nav-server', 'home-server']) on(id, () => hooks.resumeServerPage?.())
@@ -65,6 +66,13 @@ export function initFrameButtons(): void {
     hooks.renderSidebar?.()
   })
   $('session-search').addEventListener('input', () => hooks.renderSidebar?.())
+}
+
+/** The key belongs first to a dialog, a menu or an input method, and to a search that it can empty. */
+function closeSidebarByEscape({ key, target, isComposing, defaultPrevented }: KeyboardEvent): void {
+  if (key !== 'Escape' || isComposing || defaultPrevented || document.querySelector('dialog[open]')) return
+  const empties = target instanceof HTMLInputElement && target.type === 'search' && target.value
+  if (!empties) showSidebar(false)
 }
 
 function bindFilters(id: string, choose: (filter: ListFilter) => void): void {

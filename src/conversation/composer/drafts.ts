@@ -74,9 +74,16 @@ function restoreDrafts(): void {
   }
 }
 
+/** Nothing of a guest's is kept on the device: the browser asks before a reload takes what is still unsent. */
+function askBeforeLosingWords(event: Event): void {
+  const waiting = [...store.outboxes.values()].some(entries => entries.size)
+  if (waiting || sessionDrafts().length) event.preventDefault()
+}
+
 export function initDrafts(): void {
   provide({ storeDrafts })
   restoreDrafts()
   addEventListener('pagehide', storeDrafts)
   document.addEventListener('visibilitychange', () => document.hidden && storeDrafts())
+  if (globalThis.VantleShare) addEventListener('beforeunload', askBeforeLosingWords)
 }

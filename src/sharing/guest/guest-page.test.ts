@@ -50,7 +50,10 @@ test('a guest watches, takes a seat, and is heard under their name', async () =>
   assert.isNull(guest.document.querySelector('#shared-token'))
   release()
   await guest.loggedIn()
+  const mayLeave = () => guest.window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  assert.isTrue(mayLeave())
   await guest.type('#input', '还没写完')
+  assert.isFalse(mayLeave(), 'the device keeps no draft of a guest')
   host.offline = true
   await guest.sees('网络暂不可用', '#connection')
   host.offline = false

@@ -1,30 +1,21 @@
 import { assert, test } from 'vitest'
-import { provideDoors } from '../../practice/harness/modules'
+import { gid, groupHost } from '../../practice/harness/group-steps'
 import { textsOf } from '../../practice/harness/navigation-steps'
-import { startHost } from '../../practice/host'
 import { openApp } from '../../practice/open-app'
 
 test('group chats stand among the sessions by their time, and are starred and opened like them', async () => {
-  const host = startHost({
-    sessions: [
-      { id: 'new', updated: 30 },
-      { id: 'old', updated: 10 },
-    ],
-  })
-  const app = await openApp(host)
-  const group = { id: 'group:g1', groupId: 'g1', title: '发布小组', project_name: '群聊', updated: 20 }
-  await provideDoors(app, {
-    homeGroupSessions: () => [
-      { ...group, status: 'idle', request_count: 0, groupUnread: true, groupLabel: '有未读回复' },
-    ],
-    showAgentGroup: gid => Promise.reject(new app.window.Error(`${gid} 已解散`)),
-  })
-  await app.tap('#task-filters [data-filter=all]')
-  assert.deepEqual(textsOf(app, '#recent-sessions b'), ['new', '发布小组', 'old'])
+  const now = Date.now() / 1_000
+  const sessions = [
+    { id: 's1', updated: now + 3_600 },
+    { id: 's2', updated: now - 3_600 },
+  ]
+  const app = await openApp(groupHost({ messages: ['早'] }, { sessions }).host)
+  await app.sees('发布小组', '#recent-sessions')
+  assert.deepEqual(textsOf(app, '#recent-sessions b'), ['s1', '发布小组', 's2'])
 
-  await app.tap('[data-id="group:g1"] + .end > .unread + .favorite')
+  await app.tap(`[data-id="group:${gid}"] + .end > .unread + .favorite`)
   await app.tap('#task-filters [data-filter=starred]')
   assert.deepEqual(textsOf(app, '#recent-sessions small'), ['群聊 · 有未读回复'])
   await app.tap('发布小组')
-  await app.sees('g1 已解散', '#toast')
+  await app.sees('早', '#group-feed')
 })

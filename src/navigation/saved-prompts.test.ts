@@ -1,11 +1,11 @@
 import { assert, test } from 'vitest'
-import { provideDoors } from '../../practice/harness/modules'
+import { draftText, gid, groupHost } from '../../practice/harness/group-steps'
 import { dialogClosed, textsOf } from '../../practice/harness/navigation-steps'
 import { startHost } from '../../practice/host'
 import { openApp } from '../../practice/open-app'
 
 test('prompts are not lost to another tab or a full device, and join what is being written', async () => {
-  const host = startHost({ sessions: [{ id: 's1' }] })
+  const { host } = groupHost()
   const app = await openApp(host, { session: 's1', width: 1280, stored: { prompts: { damaged: true } } })
   const titles = () => textsOf(app, '.saved-prompt b')
   await app.type('#input', '先看这个')
@@ -39,11 +39,10 @@ test('prompts are not lost to another tab or a full device, and join what is bei
   assert.equal(app.find<HTMLTextAreaElement>('#input').value, '先看这个\n\n总结一下')
   assert.equal(app.document.activeElement?.id, 'input')
 
-  const inGroup: string[] = []
-  await provideDoors(app, { insertGroupPrompt: text => inGroup.push(text) > 0 })
-  await app.tap('#chat-prompts')
+  await app.window.openSession(`group-${gid}`)
+  await app.tap('#group-prompts')
   await app.tap('.saved-prompt .row-button')
-  assert.deepEqual(inGroup, ['总结一下'])
+  assert.equal(draftText(app), '总结一下')
   assert.equal(app.find<HTMLTextAreaElement>('#input').value, '先看这个\n\n总结一下')
 })
 

@@ -14,6 +14,7 @@ export function toggleSessionTerminal(): void {
 }
 
 export function restoreSessionWorkView(): void {
+  if (document.body.classList.contains('group-chat-open')) return // opened while the history was on its way
   if (store.current && wantsWorkView(store.current.id) && !workViewShown()) void openWorkView()
 }
 

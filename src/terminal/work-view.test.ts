@@ -1,5 +1,6 @@
 import { assert, test } from 'vitest'
 import type { ConnectorOptions } from '../../practice/connector/connector'
+import { gid } from '../../practice/harness/group-steps'
 import { openShell, tabNames, terminalShows, typeText } from '../../practice/harness/terminal-steps'
 import { startHost } from '../../practice/host'
 import { type NativeOptions, practiceNative } from '../../practice/native'
@@ -53,6 +54,21 @@ test('a session is seen and driven through its CLI, which comes back with the se
   await app.tap('#terminal-close')
   await app.sees('暂无终端连接')
   assert.isFalse(shells[0]!.closed)
+})
+
+test('a CLI that was to come back with a slow history does not come over the group opened meanwhile', async () => {
+  const { host, app, open } = await openChat({ groups: [{ id: gid }] })
+  await app.tap('#quick-work-view')
+  await terminalShows(app, '甲的回答')
+  await open(b)
+  const release = host.hold(`GET /sessions/${a}/history`)
+  const opening = app.window.openSession(a)
+  await app.sees('甲', '#title')
+  await app.window.openSession(`group-${gid}`)
+  release()
+  await opening
+  assert.isFalse(app.find('#terminal-page').checkVisibility())
+  await app.tap('#group-members')
 })
 
 test('an opening that is overtaken shows neither its error nor its terminal in another session', async () => {

@@ -39,6 +39,7 @@ interface NewProject {
 export function addProject(prompt = '', agent?: AgentKind, createSessionAfter = false): void {
   projectForm(agent || 'codex', false, project => {
     closeModal()
+    hooks.setChatSidebarMode?.('sessions')
     setView('chat')
     showSidebar(true)
     $('projects')

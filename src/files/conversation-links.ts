@@ -10,14 +10,14 @@ const showLocalServiceLink = lateDoor(() => import('./service-forward'), 'showLo
 const canForward = () => !globalThis.VantleShare && Boolean(globalThis.Native?.portForward)
 
 /** Decides what a tapped link does. It waits for nothing: browsers open a window only inside the tap. */
-export function showConversationLink(link: string): void {
+export function showConversationLink(link: string, writer?: string): void {
   const service = localServiceUrl(link)
   const href = service?.url.href ?? link
   if (service && canForward()) void showLocalServiceLink(service, activeServerProfile)
   else if (/^(?:https?:|\/\/)/i.test(href)) {
     if (!openOutside(href)) toast('链接无效')
   } else if (/^(?:file:|sandbox:|[a-z]:[\\/])/i.test(href) || !/^[a-z][a-z\d+.-]*:/i.test(href)) {
-    void openConversationFile(href)
+    void openConversationFile(href, writer)
   } else toast('暂不支持此链接类型')
 }
 

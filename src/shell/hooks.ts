@@ -156,7 +156,8 @@ export interface Hooks {
   leaveReaders(later: () => void): boolean
   openReadOnlyDocument(data: DocumentPayload): void
   openPdfReader(data: DocumentPayload, options?: ReaderOptions): Promise<void>
-  showConversationLink(href: string): void
+  /** `writer` is the session that wrote the link, where that is not the open one. */
+  showConversationLink(href: string, writer?: string): void
   showCustomServiceForward(href: string, profileId?: string): void
   showGlobalDownloads(completedId?: string): void
   readerFontSize(): number

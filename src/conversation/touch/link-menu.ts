@@ -39,7 +39,8 @@ export function initLinkMenu(): void {
     if (!link) return
     event.preventDefault() // the app itself never navigates
     const href = link.getAttribute('href')!
-    if (!href.startsWith('#')) hooks.showConversationLink?.(href)
+    const { writer } = link.closest<HTMLElement>('.bubble')!.dataset
+    if (!href.startsWith('#')) hooks.showConversationLink?.(href, writer)
   })
 }
 

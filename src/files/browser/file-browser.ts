@@ -26,7 +26,8 @@ export function openProjectFiles(): void {
 }
 
 /** Opens the file that a link names: in its project, or only to be read where it lies outside. */
-export function openConversationFile(href: string, project = projectOf(store.current?.project_id)): void {
+export function openConversationFile(href: string, writer?: string): void {
+  const project = projectOf(sessionOfLink(writer)?.project_id)
   const guest = globalThis.VantleShare
   if (guest && !guest.capabilities.file_resources) {
     toast('此共享未开放查看链接文件，请由主机端在共享管理中开启')
@@ -50,6 +51,12 @@ export function openConversationFile(href: string, project = projectOf(store.cur
     sharedHref: guest && href,
   })
   open(browser, entry)
+}
+
+/** The session behind a group chat has nothing to do with it: its project may have another file of that name. */
+function sessionOfLink(writer?: string) {
+  if (writer) return store.sessions.find(({ id }) => id === writer)
+  return document.body.classList.contains('group-chat-open') ? undefined : store.current
 }
 
 const projectOf = (id: string | undefined) => store.projects.find(project => project.id === id)

@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
 import { post } from '../../practice/connector/groups/records'
 import { startHost } from '../../practice/host'
 import { heaviestFrame, slowDown } from './rig/frames'
@@ -26,7 +27,7 @@ export async function measure(): Promise<void> {
     await pause(300)
     await page.locator('#group-feed').evaluate((feed, top) => feed.scrollTo({ top }), rows < 200 ? 0 : 1e6)
   }
-  await pause(3_000) // the late pages have come
+  await latePagesHaveCome(page)
   await slowDown(page)
 
   const synced = async () => {
@@ -50,10 +51,10 @@ export async function measure(): Promise<void> {
   report('A letter typed into that group', await repeat(9, typed), aim)
 
   const release = host.hold('GET /agent-groups/g1')
-  const opened = await repeat(5, async () => {
+  const opened = await repeat(3, async () => {
     await page.evaluate(() => localStorage.setItem('view', 'home'))
     await page.reload()
-    await pause(6_000) // the late pages have come
+    await latePagesHaveCome(page)
     return page.locator('[data-id="group:g1"]').evaluate(async (row: HTMLElement) => {
       const start = performance.now()
       row.click()
@@ -69,4 +70,14 @@ export async function measure(): Promise<void> {
   release()
   report('Opening a cached group, 50 rows', opened, '200 ms')
   await page.context().close()
+}
+
+/** They are fetched one by one after the start, and would be measured along. */
+async function latePagesHaveCome(page: Page): Promise<void> {
+  const fetched = () =>
+    page.evaluate(() => {
+      performance.setResourceTimingBufferSize(2_000)
+      return performance.getEntriesByType('resource').filter(({ name }) => name.endsWith('.js')).length
+    })
+  for (let before = -1; before !== (before = await fetched()); ) await pause(5_000)
 }

@@ -57,7 +57,7 @@ export function fieldNote(text: string | false | undefined) {
 
 export function codeField(field: TextField & { rows: number; readonly?: boolean }) {
   return html`<label class="field">${field.label}
-    <textarea id=${field.id ?? nothing} class="config-code" rows=${field.rows} .value=${live(field.value)}
+    <textarea id=${field.id ?? nothing} class="source config-code" rows=${field.rows} .value=${live(field.value)}
       maxlength=${field.maxLength ?? nothing} autocapitalize="off" autocorrect="off" spellcheck="false"
       ?disabled=${field.disabled} ?readonly=${field.readonly}
       @input=${(event: Event) => field.change(typed(event))}></textarea>

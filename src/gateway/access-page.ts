@@ -61,7 +61,7 @@ export function showModelGateway(profile = store.activeProfileId): void {
   const view = ({ baseUrl = '', keys, sources, data }: GatewayCatalog) => html`
     <p class="note">一个虚拟供应商，多家模型来源。对外使用 OpenAI Responses 协议，接入方只需选择模型。</p>
     <label class="field">网关地址<input class="mono" readonly .value=${baseUrl}></label>
-    <div class="gateway-actions">
+    <div class="button-pairs">
       ${commandButton({ text: '复制地址', icon: 'copy', click: () => copyText(baseUrl) })}
       ${commandButton({ text: '创建访问密钥', icon: 'key-round', primary: true, click: create })}
     </div>

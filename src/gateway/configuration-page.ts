@@ -127,7 +127,7 @@ export function showConfiguration(root: HTMLElement, profile: string): void {
           <h2>供应商 <span class="note mono">${suppliers.length}</span></h2>
           ${commandButton({ text: `模型 ${catalog.data.length}`, small: true, click: () => showModels(gateway) })}
         </header>
-        <div class="gateway-actions">
+        <div class="button-pairs">
           ${commandButton({
             text: '迁移供应商',
             title: '从 CC Switch 迁移供应商',

@@ -36,7 +36,7 @@ export function statusCard(status: GatewayConfigStatus, hasModels: boolean, acti
     <p class="note">
       ${icon(hasBackup ? 'shield-check' : 'archive')}${hasBackup ? '原始配置已备份 · 可还原' : '使用 Vantle 时自动备份原配置'}
     </p>
-    <div class="gateway-actions">
+    <div class="button-pairs">
       <button class="command ${hasModels ? 'primary' : ''}" type="button" aria-describedby="gateway-reasons"
         ?disabled=${!hasModels || drift} @click=${() => actions.confirm(false)}>使用 Vantle</button>
       <button class="command" type="button" aria-describedby="gateway-reasons"

@@ -15,7 +15,7 @@ export const backToChat = (gid: string) => () => void hooks.showAgentGroup?.(gid
 export function writingField(field: TextField & { rows?: number }) {
   const { id, label, value, maxLength, rows, placeholder, required, change } = field
   if (!rows) return textField({ ...field, plain: true })
-  return html`<label class="field group-field">${label}
+  return html`<label class="field">${label}
     <textarea id=${id ?? nothing} rows=${rows} maxlength=${maxLength ?? nothing} ?required=${required}
       placeholder=${placeholder ?? nothing} .value=${live(value)}
       @input=${(event: Event) => change(typed(event))}></textarea>
@@ -36,7 +36,7 @@ export function loadedView<T>(load: Load<T>, content: (value: T) => unknown, not
 /** Each way that there is, as a button. */
 export function pagerView(previous?: () => void, next?: () => void) {
   if (!previous && !next) return nothing
-  return html`<div class="group-pager">
+  return html`<div class="button-pairs group-pager">
     ${previous ? commandButton({ text: '上一页', icon: 'chevron-left', click: previous }) : nothing}
     ${next ? commandButton({ text: '下一页', icon: 'chevron-right', click: next }) : nothing}
   </div>`

@@ -4,7 +4,7 @@ import { dateAndTime } from '../shell/dates'
 import { openPage } from '../shell/frame/dialog'
 import { tabs } from '../shell/frame/fields'
 import { icon } from '../shell/frame/icons'
-import { commandButton, iconButton } from '../shell/frame/parts'
+import { commandButton, emptyState, iconButton } from '../shell/frame/parts'
 import { hooks } from '../shell/hooks'
 import { copyText } from '../shell/text'
 import { isLive, type SessionShare, type ShareParticipant } from './records'
@@ -58,7 +58,7 @@ export function shareDetail(sharing: SessionSharing, share: SessionShare, { act,
     // These buttons stand where the list's rows stood, and ask no question: a double tap must not reach them.
     return html`${copyField('访问地址', share.url)}
       <p class="note">${live ? kept : '共享已失效'}</p>
-      <div class="share-actions" ${guardPresses(id)}>
+      <div class="button-pairs share-actions" ${guardPresses(id)}>
         ${commandButton({
           text: '复制共享令牌',
           icon: 'key-round',
@@ -96,7 +96,7 @@ export function shareDetail(sharing: SessionSharing, share: SessionShare, { act,
   function guestsView() {
     const row = (guest: ShareParticipant) =>
       guestRow(guest, event => act(event, () => removeGuest(id, guest.id)))
-    if (!share.participants.length) return html`<p class="note">暂无在线访客</p>`
+    if (!share.participants.length) return emptyState('users', '暂无在线访客')
     return html`<ul class="sheet">${share.participants.map(row)}</ul>`
   }
 

@@ -5,7 +5,7 @@ import { copyText } from '../shell/text'
 
 /** What the owner passes on to a guest, with the button that copies it. */
 export function copyField(label: string, value: string, type: 'text' | 'password' = 'text') {
-  return html`<div class="share-field">
+  return html`<div class="field-with-button share-field">
     <label class="field">${label}
       <input class="mono" type=${type} readonly autocomplete="off" .value=${value}>
     </label>

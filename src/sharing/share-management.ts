@@ -47,7 +47,7 @@ export function showSessionSharing(sid: string): void {
       accessUrl && accessUrl !== serviceUrl && `共享入口：${accessUrl}`,
     )
     return html`<p class="note share-addresses">${addresses}</p>
-      <form class="share-field" @submit=${save}>
+      <form class="field-with-button share-field" @submit=${save}>
         ${limitField('共享协作人数上限', limit(), value => (typedLimit = value))}
         ${commandButton({ text: '保存人数上限' })}
       </form>

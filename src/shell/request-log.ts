@@ -2,7 +2,7 @@ import { html, nothing } from 'lit-html'
 import { clearDiagnostics, diagnosticEntries, diagnosticReport } from './diagnostics'
 import { openPage } from './frame/dialog'
 import { icon } from './frame/icons'
-import { iconButton } from './frame/parts'
+import { emptyState, iconButton } from './frame/parts'
 import { showSidebar } from './frame/views'
 import { copyText } from './text'
 import type { DiagnosticEntry } from './types'
@@ -26,7 +26,7 @@ export function requestDiagnostics(): void {
       <div id="request-log-list">${
         entries.length
           ? entries.map(entry => reportBlock(`${entry.请求} · ${entry.状态}`, entry))
-          : html`<p class="note">暂无失败请求记录</p>`
+          : emptyState('file-text', '暂无失败请求记录')
       }</div>`)
   }
   draw()

@@ -65,6 +65,7 @@ async function draw(code: Element): Promise<void> {
   for (const old of block.querySelectorAll('.md-diagram, .md-diagram-toggle')) old.remove()
   const view = document.createElement('div')
   view.className = 'md-diagram'
+  view.tabIndex = 0
   try {
     const { svg, id } = await drawing(key)
     if (!code.isConnected || keys.get(code) !== key || keyOf(code) !== key) return

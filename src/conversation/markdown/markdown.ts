@@ -182,6 +182,9 @@ function wrap(block: Element): void {
   block.replaceWith(section)
   const box = isTable ? document.createElement('div') : section
   box.append(block)
+  // Not every browser lets the keyboard reach what scrolls by itself.
+  const scroller = isTable ? box : block
+  scroller.setAttribute('tabindex', '0')
   if (!isTable) return
   box.className = 'md-table-scroll'
   section.append(box)

@@ -137,11 +137,11 @@ function showWithoutPreview(
         <span class="mono">${fileSize(size)}</span>
         <p id="file-transfer-status" role="status">${status}</p>
       </div>
-      <div class="file-actions">${project ? transferButtons(project) : nothing}${backButton(back)}</div>`)
+      <div class="button-pairs file-actions">${project ? transferButtons(project) : nothing}${backButton(back)}</div>`)
   }
 
   draw(project ? destination : '')
 }
 
 const backButton = (back: (() => void) | undefined) =>
-  back ? commandButton({ text: '返回目录', name: 'to-listing', click: back }) : nothing
+  back ? commandButton({ text: '返回目录', name: 'wide', click: back }) : nothing

@@ -77,9 +77,10 @@ export function askBeforeLeaving(file: DocumentPayload, save: () => Promise<void
         <b class="cut" title=${file.path ?? ''}>${file.name}</b>
         <p>修改尚未保存，直接退出将丢失本次修改。</p>
       </div>
-      <div class="unsaved-actions">
+      <div class="button-pairs">
         ${commandButton({
           text: saving ? '正在保存…' : '保存并退出',
+          name: 'wide',
           primary: true,
           spinning: saving,
           click: () => page.change(null, saveWhileBlocked, discard),

@@ -77,7 +77,7 @@ export function addGroupAsset(gid: string, back: () => void): void {
         maxLength: 256_000,
         placeholder: '支持 Markdown 或代码',
       })}
-      <div class="dialog-actions group-save">
+      <div class="dialog-actions">
         ${commandButton({ text: '返回', click: back })}
         ${commandButton({ text: '提交产物', primary: true, disabled: !ready })}
       </div>

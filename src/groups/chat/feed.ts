@@ -54,7 +54,8 @@ export function mountFeed(chat: OpenChat, feed: HTMLElement) {
 
   function paint(): void {
     render(
-      html`<div id="group-older" class="load-history" aria-label="加载更早消息" ?hidden=${!hasOlder()}></div>
+      html`<div id="group-older" class="load-history" role="status" aria-label="加载更早消息"
+        ?hidden=${!hasOlder()}></div>
         ${chat.state ? feedRows(chat, chat.state, { row: watchSize, text: texts.slot }) : nothing}`,
       feed,
     )

@@ -168,7 +168,7 @@ function goalForm(
       page.draw(html`<form @submit=${submit}>
         <fieldset class="group-fields" ?disabled=${busy}>
           ${content}
-          <div class="dialog-actions group-save">${buttons}</div>
+          <div class="dialog-actions">${buttons}</div>
         </fieldset>
       </form>`)
     },

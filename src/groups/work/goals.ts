@@ -97,7 +97,7 @@ function showGroupGoal(gid: string, id: string): void {
       ${goal.resolution ? html`<h3 class="group-label">处理结论</h3>${prose(goal.resolution)}` : nothing}
     </article>
     ${note('暂停仅停止本轮的新派发，已运行的成员可继续工作。取消不会终止成员的原生会话。')}
-    <div class="group-buttons">
+    <div class="button-pairs group-buttons">
       ${commandButton({
         text: '查看本轮任务',
         click: () => showGroupTasks(gid, { round: goal.root_id, back: reopen }),

@@ -6,7 +6,7 @@ import { whileBusy } from '../../shell/frame/busy'
 import { openPage } from '../../shell/frame/dialog'
 import { pageLoad } from '../../shell/frame/loads'
 import { toast } from '../../shell/frame/notices'
-import { iconButton, loadingSheets } from '../../shell/frame/parts'
+import { emptyState, iconButton, loadingSheets } from '../../shell/frame/parts'
 import { catchUpLists } from '../../shell/sync/sessions'
 import { sessionRuntimeLabels, sharedServiceSession } from '../session-status'
 import { changeRuntime, type RuntimeEntry, readRuntimeEntries } from './session-runtime'
@@ -21,7 +21,7 @@ export function showTmuxManager(): void {
   }
 
   function listView(rows: RuntimeEntry[]) {
-    if (!rows.length) return html`<p class="note">暂无会话</p>`
+    if (!rows.length) return emptyState('messages-square', '暂无会话')
     return html`<div class="sheet menu-sheet">${repeat(rows, row => row.id, rowView)}</div>`
   }
 

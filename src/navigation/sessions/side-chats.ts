@@ -4,7 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { isBusy } from '../../conversation/messages/conversation-rows'
 import { closeModal, openPage } from '../../shell/frame/dialog'
 import { pageLoad, repeatLoad } from '../../shell/frame/loads'
-import { failureBanner, iconButton } from '../../shell/frame/parts'
+import { emptyState, failureBanner, iconButton } from '../../shell/frame/parts'
 import { openSession } from '../../shell/open-session'
 import { route } from '../../shell/route'
 import { store } from '../../shell/store'
@@ -70,7 +70,7 @@ function sideChatsPage(parent: string): void {
       ${
         rows.length
           ? html`<div class="sheet menu-sheet">${repeat(rows, row => row.id, rowView)}</div>`
-          : html`<p class="note">暂无侧边对话</p>`
+          : emptyState('messages-square', '暂无侧边对话')
       }`)
   }
 

@@ -91,7 +91,7 @@ export function threadImport(page: Page, thread: NativeThread, agent: AgentKind,
 
   function takeoverView() {
     return html`${tick('interrupt', 'native-takeover-confirm', '中断桌面任务并保留目标')}
-      <div class="takeover-actions">
+      <div class="button-pairs">
         ${commandButton({
           id: 'native-takeover',
           text: '中断并接管',

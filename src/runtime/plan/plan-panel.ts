@@ -5,7 +5,7 @@ import { listOf } from '../../shell/border'
 import { closeModal, openPage } from '../../shell/frame/dialog'
 import { icon } from '../../shell/frame/icons'
 import { type Load, pageLoad } from '../../shell/frame/loads'
-import { errorLine, iconButton } from '../../shell/frame/parts'
+import { emptyState, errorLine, iconButton } from '../../shell/frame/parts'
 import { route } from '../../shell/route'
 import { isClaude, store } from '../../shell/store'
 import { orderedRecords } from '../../shell/sync/records'
@@ -41,7 +41,7 @@ export function showPlan(sid: string): void {
       ${proposal ? proposalView(proposal, leave) : nothing}
       ${explanation ? html`<p class="plan-explanation">${explanation}</p>` : nothing}
       ${steps.length ? html`<ol class="line steps">${steps.map(stepView)}</ol>` : nothing}
-      ${steps.length || proposal || claude ? nothing : html`<p class="note">暂无任务计划</p>`}`)
+      ${steps.length || proposal || claude ? nothing : emptyState('list-checks', '暂无任务计划')}`)
   }
 
   listen('header', page.signal, draw)

@@ -9,7 +9,7 @@ import { openPage } from '../../shell/frame/dialog'
 import { typed } from '../../shell/frame/fields'
 import { icon } from '../../shell/frame/icons'
 import { repeatLoad } from '../../shell/frame/loads'
-import { errorLine, iconButton } from '../../shell/frame/parts'
+import { emptyState, errorLine, iconButton } from '../../shell/frame/parts'
 import { profileKey, readPreference, writePreference } from '../../shell/host'
 import { route } from '../../shell/route'
 import { hostNow, store } from '../../shell/store'
@@ -143,7 +143,7 @@ export function showClaudeSideQuestions(sid: string): void {
       </div>
       <div id="side-question-list" class="scrolling" @scroll=${scrolled}>
         ${repeat(entries, entry => entry.id, entryView)}
-        ${entries.length || loading ? nothing : html`<p class="note">暂无侧边提问</p>`}
+        ${entries.length || loading ? nothing : emptyState('message-circle-question', '暂无侧边提问')}
       </div>
       ${errorLine(sendError || loads.error, 'side-question-error')}
       <div class="side-question-field field">

@@ -6,7 +6,7 @@ import { errorText } from '../../shell/errors'
 import { closeModal, openPage, type Page } from '../../shell/frame/dialog'
 import type { IconName } from '../../shell/frame/icons'
 import { toast } from '../../shell/frame/notices'
-import { errorLine, iconButton } from '../../shell/frame/parts'
+import { emptyState, errorLine, iconButton } from '../../shell/frame/parts'
 import { route } from '../../shell/route'
 import { store } from '../../shell/store'
 import { api } from '../../shell/transport'
@@ -188,7 +188,7 @@ export function showClaudeTasks(sid: string): void {
       </div>
       <div class="task-list scrolling">
         ${repeat(rows, task => task.id, taskView)}
-        ${rows.length ? nothing : html`<p class="note">${loading ? '正在加载任务…' : '暂无原生任务'}</p>`}
+        ${rows.length ? nothing : emptyState('list-checks', loading ? '正在加载任务…' : '暂无原生任务')}
       </div>
       ${errorLine(error, 'tasks-error')}`)
   }

@@ -2,7 +2,7 @@ import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { openPage } from '../../shell/frame/dialog'
 import { pageLoad, repeatLoad } from '../../shell/frame/loads'
-import { failureBanner, iconButton } from '../../shell/frame/parts'
+import { emptyState, failureBanner, iconButton } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
 import type { AgentTask } from '../../shell/types'
 import { afterBurst, listen } from '../news'
@@ -53,7 +53,7 @@ export function showCodexTasks(sid: string): void {
       ${iconButton({ icon: 'refresh-cw', title: '刷新', spinning: list.loading, click: refresh })}
     </div>
     <div class="task-list">
-      ${tasks.length ? repeat(tasks, task => task.id, agentView) : html`<p class="note">暂无子代理</p>`}
+      ${tasks.length ? repeat(tasks, task => task.id, agentView) : emptyState('network', '暂无子代理')}
     </div>`
 
   function draw(): void {

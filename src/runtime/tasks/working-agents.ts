@@ -3,7 +3,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { openPage } from '../../shell/frame/dialog'
 import { icon } from '../../shell/frame/icons'
 import { pageLoad, repeatLoad } from '../../shell/frame/loads'
-import { errorLine, iconButton } from '../../shell/frame/parts'
+import { emptyState, errorLine, iconButton } from '../../shell/frame/parts'
 import { isClaude } from '../../shell/store'
 import { dotted } from '../../shell/text'
 import type { AgentTask } from '../../shell/types'
@@ -45,7 +45,7 @@ export function showWorkingAgents(sid: string): void {
       ${errorLine(error)}
       <div class="task-list">
         ${repeat(agents, task => task.id, agentView)}
-        ${agents.length ? nothing : html`<p class="note">${loading ? '正在加载子智能体…' : '暂无正在工作的子智能体'}</p>`}
+        ${agents.length ? nothing : emptyState('network', loading ? '正在加载子智能体…' : '暂无正在工作的子智能体')}
       </div>`)
   }
 

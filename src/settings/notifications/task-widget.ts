@@ -31,11 +31,12 @@ export function showTaskWidget(): void {
     page.draw(html`
       <p id="task-widget-status" role="status">${status}</p>
       <pre id="task-widget-diagnostics" ?hidden=${!diagnostics}>${diagnostics}</pre>
-      <div class="task-widget-actions">
+      <div class="button-pairs">
         ${commandButton({ text: '复制诊断信息', click: () => copyText(diagnostics) })}
         ${commandButton({ text: '重新请求添加', disabled: requesting, click: request })}
         ${commandButton({
           text: '打开桌面',
+          name: 'wide',
           primary: true,
           disabled: !globalThis.Native?.openHome,
           click: () => attempt(() => globalThis.Native?.openHome?.()),

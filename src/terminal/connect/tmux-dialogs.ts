@@ -6,7 +6,7 @@ import type { TmuxList, TmuxSessionRow } from '../../shell/bridge'
 import { errorText } from '../../shell/errors'
 import { openPage } from '../../shell/frame/dialog'
 import { textField } from '../../shell/frame/fields'
-import { commandButton, failureBanner } from '../../shell/frame/parts'
+import { commandButton, emptyState, failureBanner } from '../../shell/frame/parts'
 import { nativeCall } from '../../shell/transport'
 import { connectAgain, connectTerminal } from './connect'
 import { isTmuxName } from './tmux-targets'
@@ -28,7 +28,7 @@ export function showTmuxConnections(profileId: string): void {
   function sessionsView({ installed, sessions }: TmuxList) {
     if (!installed) return html`<p class="note">tmux 未安装，请在服务器环境页安装</p>`
     const rows = listOf(sessions)
-    if (!rows.length) return html`<p class="note">暂无 tmux 会话</p>`
+    if (!rows.length) return emptyState('square-terminal', '暂无 tmux 会话')
     return html`<div class="sheet terminal-sheet">${rows.map(row)}</div>`
   }
 

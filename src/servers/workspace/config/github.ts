@@ -70,7 +70,7 @@ function sshView(state: ServerWorkspace, github: GithubStatus, form: Form) {
     ${tabs(ports, form.port === 443 ? '443' : '22', choosePort, state.busy, 'GitHub SSH 端口')}
     <p class="note">${github.configured ? `已应用 GitHub SSH 配置 · ${github.port} 端口` : '未应用 GitHub SSH 配置'}</p>
     ${github.connection ? testView(github.connection) : nothing}
-    <div class="workspace-actions">
+    <div class="button-pairs">
       ${commandButton({ id: 'github-apply', text: '应用密钥', disabled, click: () => run('github-apply') })}
       ${commandButton({
         id: 'github-test',
@@ -85,7 +85,7 @@ function sshView(state: ServerWorkspace, github: GithubStatus, form: Form) {
 
 function keyView({ publicKey, fingerprint, keyPath }: GithubStatus) {
   return html`<label class="field">公钥
-      <textarea id="github-public-key" class="workspace-code" rows="3" readonly spellcheck="false"
+      <textarea id="github-public-key" class="source" rows="3" readonly spellcheck="false"
         .value=${publicKey}></textarea>
     </label>
     <div class="toolbar">

@@ -40,7 +40,7 @@ export function composeEditor(state: ServerWorkspace, file: NonNullable<ServerWo
       ${iconButton({ icon: 'save', title: '保存 Compose 文件', primary: true, disabled: busy, click: save })}
     </div>
     <label class="field">
-      <textarea id="compose-content" class="workspace-code" aria-label="Compose 文件内容" wrap="off"
+      <textarea id="compose-content" class="source" aria-label="Compose 文件内容" wrap="off"
         spellcheck="false" autocapitalize="off" autocorrect="off" ?readonly=${busy}
         .value=${live(state.composeDraft ?? asTyped(file.content))}
         @input=${(event: Event) => (state.composeDraft = typed(event))}></textarea>

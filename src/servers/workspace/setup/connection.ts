@@ -58,7 +58,7 @@ function buttonsView(state: ServerWorkspace, { remote, newer }: ConnectorVersion
   const disabled = busy || remotePending
   const deploy = (body: SetupBody<'deploy'>) => () => runRemoteSetup(state, 'deploy', body)
   const push = deploy({ update: true, forceSsh: true })
-  return html`<div class="workspace-actions">
+  return html`<div class="button-pairs">
     ${commandButton({
       id: 'setup-deploy',
       name: 'wide',

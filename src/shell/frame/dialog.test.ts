@@ -54,6 +54,16 @@ test('Escape closes the drawer, but not together with a dialog above it', async 
   assert.isFalse(app.find('#sidebar').matches('.open'))
 })
 
+test('the drawer takes the focus from its button, and gives it back', async () => {
+  const app = await openApp(startHost({ sessions: [{ id: 's1' }] }), { session: 's1' })
+  const button = app.find('#menu')
+  button.focus()
+  button.click()
+  await app.waitFor(() => app.document.activeElement?.id === 'sidebar', 'the focus in the drawer')
+  goBack(app)
+  assert.strictEqual(app.document.activeElement, button)
+})
+
 test('a full page comes back where it was left', async () => {
   const rows = Array.from({ length: 60 }, (_, at) => ({
     id: `${at}`,

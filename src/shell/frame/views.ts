@@ -65,6 +65,8 @@ export function closeAttachMenu(): void {
 
 const shadeTime = 180
 let shadeTimer: ReturnType<typeof setTimeout> | undefined
+/** The button that has opened the drawer, and gets the focus back. */
+let opener: HTMLElement | undefined
 
 /** Opens or closes the drawer with the tree, or with the app's tools on the home page. */
 export function showSidebar(open: boolean): void {
@@ -80,11 +82,23 @@ export function showSidebar(open: boolean): void {
   if (open) {
     if (!inHome) void hooks.refreshNativeRecent?.()
     shade.hidden = false
-    requestAnimationFrame(() => shade.classList.toggle('visible', sidebar.classList.contains('open')))
+    requestAnimationFrame(() => {
+      if (shade.classList.toggle('visible', sidebar.classList.contains('open'))) focusSidebar()
+    })
     return
   }
+  if (sidebar.contains(document.activeElement)) opener?.focus({ preventScroll: true })
+  opener = undefined
   shade.classList.remove('visible')
   shadeTimer = setTimeout(() => (shade.hidden = true), shadeTime)
+}
+
+/** Tab would else walk through the whole page behind the shade. Whoever types keeps their field. */
+function focusSidebar(): void {
+  const focused = document.activeElement
+  if (!(focused instanceof HTMLButtonElement) || focused.closest('#sidebar, dialog')) return
+  opener = focused
+  $('sidebar').focus({ preventScroll: true })
 }
 
 /** The phone's back button: closes what lies on top, else goes home. False when there is nothing to leave. */

@@ -3,7 +3,7 @@ import { withLf } from './text-save'
 /** Notes what stands at the top of the view. The returned function brings it back after a change of size. */
 export function holdTopOfView(content: HTMLElement): () => void {
   const { top } = content.getBoundingClientRect()
-  const blocks = [...content.querySelectorAll(':scope > * > *')]
+  const blocks = [...content.children].flatMap(text => [...text.children]) // a selector would visit every word
   const block = content.scrollTop && blocks.find(block => block.getBoundingClientRect().bottom > top)
   if (!block) return () => {}
   const before = block.getBoundingClientRect()

@@ -103,7 +103,7 @@ function folderView({ project, sessions }: WorkspaceFolder, kind: WorkspaceGroup
   const agent = kind === 'history' ? 'codex' : kind
   return treeFolder({
     key: foldKey(`project:${kind}:${project.id}`, server.id),
-    name: 'project',
+    name: tree.long ? 'project long-tree' : 'project',
     headingName: 'project-title',
     unread: () => unreadCount(sessions, server.id),
     heading: open => html`${icon(open ? 'folder-open' : 'folder')}

@@ -71,7 +71,7 @@ export function nativeCodexSessions(agent: AgentKind = 'codex', scope?: NativeTh
     const { id, cwd, updatedAt, sessionId } = thread
     const view = () => {
       const time = dateAndMinute(Number(updatedAt) * 1_000)
-      return html`<button class="row thread-row" type="button" data-id=${id}
+      return html`<div class="row-box thread-row" data-id=${id}><button class="row" type="button"
         @click=${() => nativeCodexHistory(thread, agent, scope)}>
         <i class="dot ${sessionId ? 'online' : 'muted'}"></i>
         <span class="words">
@@ -80,7 +80,7 @@ export function nativeCodexSessions(agent: AgentKind = 'codex', scope?: NativeTh
           <small>${dotted(time, sessionId && '已接入')}</small>
         </span>
         ${icon('chevron-right')}
-      </button>`
+      </button></div>`
     }
     return guard([thread], view)
   }

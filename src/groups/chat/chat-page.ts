@@ -38,7 +38,8 @@ const cachePatience = 80
 
 /** Opens a group's page anew. Resolves once its snapshot is drawn, or has not come in time. */
 export async function showAgentGroup(gid: string): Promise<void> {
-  const stored = cached<GroupState & { id: string }>(snapshotKey(gid))
+  const readSnapshot = () => cached<GroupState & { id: string }>(snapshotKey(gid))
+  const stored = readSnapshot()
   groups.chat?.end()
   const abort = new AbortController()
   const { signal } = abort
@@ -143,11 +144,14 @@ export async function showAgentGroup(gid: string): Promise<void> {
   }
 
   function syncFailed(failure: unknown): void {
-    if (signal.aborted || ![403, 404].includes(failureStatus(failure))) chat.chatError(failure)
-    else {
+    if (signal.aborted) return
+    if ([403, 404].includes(failureStatus(failure))) {
       forgetGroup(gid)
       showAgentGroups()
+      return
     }
+    chat.chatError(failure)
+    if (!held) void readSnapshot().then(takeSnapshot) // a phone that had just started may not have had its cache open
   }
 
   async function loadOlder(): Promise<void> {

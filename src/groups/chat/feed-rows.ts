@@ -115,7 +115,7 @@ function messageView(chat: OpenChat, message: Shown, around: Around, refs: Refs)
       ${sender ? senderView(sender) : html`<b>你</b>`}
       <span class="group-when"><time>${timeOfDay(created)}</time>${remarks}</span>
     </header>
-    <div class="bubble">
+    <div class="bubble" data-writer=${sender?.session_id ?? nothing}>
       ${reply_to ? reference(reply_to) : nothing}
       <div class="group-text" ${ref(refs.text(text))}></div>
       ${

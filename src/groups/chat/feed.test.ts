@@ -1,7 +1,14 @@
 import { assert, test } from 'vitest'
 import { post } from '../../../practice/connector/groups/records'
-import { gid, groupPath, openGroup, sendToGroup, syncNow } from '../../../practice/harness/group-steps'
-import type { App } from '../../../practice/open-app'
+import {
+  gid,
+  groupHost,
+  groupPath,
+  openGroup,
+  sendToGroup,
+  syncNow,
+} from '../../../practice/harness/group-steps'
+import { type App, openApp } from '../../../practice/open-app'
 
 const many = (length: number) => Array.from({ length }, (_, at) => `消息 ${at + 1}`)
 const rows = (app: App) => [...app.document.querySelectorAll<HTMLElement>('[data-group-message]')]
@@ -22,6 +29,9 @@ test('the reader keeps their place through older and newer rows, and a silent ho
   post(host.world, group, group.members[0], { text: '消息 121' })
   syncNow(app)
   await app.waitFor(() => numbers(app).at(-1) === 121 && !numbers(app).includes(0), 'all texts')
+  await app.tap('#nav-home')
+  await app.tap('#nav-chat')
+  await app.waitFor(() => app.find('#scroll-down').checkVisibility(), 'the way to the end')
   assert.closeTo(first.getBoundingClientRect().top, top, 2)
   assert.equal(localStorage.getItem(`group-read:legacy:${gid}`), '120')
   await app.tap('#scroll-down')
@@ -48,6 +58,19 @@ test('a reply leads to its parent in the feed, and fetches one that lies before 
     () => Math.abs(parent.getBoundingClientRect().top - 350) < 100,
     'the parent in the middle',
   )
+})
+
+test('a file link opens in the project of the member who wrote it, not in that of the session behind', async () => {
+  const projects = ['web', 'billing'].map(id => ({ id, name: id, path: `/srv/apps/${id}` }))
+  const sessions = [
+    { id: 's1', project_id: 'billing' },
+    { id: 's2', project_id: 'web' },
+  ]
+  const { host } = groupHost({ messages: ['见 [说明](README.md)'] }, { projects, sessions })
+  const app = await openApp(host, { session: 's2' })
+  await app.window.openSession(`group-${gid}`)
+  await app.tap('#group-feed a')
+  await host.received('GET /projects/billing/files')
 })
 
 test.each([

@@ -47,6 +47,7 @@ export function mountFeed(chat: OpenChat, feed: HTMLElement) {
 
   /** The reader may have left the end in this very frame, before any event has told of it. */
   function isPinned(): boolean {
+    if (!feed.clientHeight) return pinned // behind another view every place measures as the end
     if (ringed) pinned = false
     else if (feed.scrollTop < previousTop) pinned = fromEnd(feed) < 2
     return pinned

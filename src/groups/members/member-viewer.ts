@@ -61,7 +61,7 @@ export function showGroupMemberConversation(member: { name?: string; session_id?
       ${repeat(
         held.items,
         ({ id }) => id,
-        item => itemView(item, name),
+        item => itemView(item, name, sid),
       )}
       ${held.items.length ? nothing : html`<p class="system-note">暂无会话消息</p>`}`
   }
@@ -92,13 +92,13 @@ export function showGroupMemberConversation(member: { name?: string; session_id?
 }
 
 /** What the host wrote for the agent stands as it is, the header of a group task included. */
-function itemView(item: TimelineItem, name: string) {
+function itemView(item: TimelineItem, name: string, sid: string) {
   const parts = listOf(item.content).filter(part => part.type === 'text')
   const text = item.text || parts.map(part => part.text ?? '').join('\n\n')
   const own = item.type === 'userMessage'
   const bubble = own
     ? html`<div class="bubble">${text}</div>`
-    : html`<div class="bubble" ${asMarkdown(text)}></div>`
+    : html`<div class="bubble" data-writer=${sid} ${asMarkdown(text)}></div>`
   return html`<article class="message ${own ? 'user' : 'assistant'}" data-item=${item.id}>
     <div class="label">${own ? '用户' : name}</div>${text ? bubble : nothing}
   </article>`

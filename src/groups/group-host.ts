@@ -3,7 +3,7 @@ import { route } from '../shell/route'
 import { unlessDead } from '../shell/sync/dead-request'
 import { isNamed } from '../shell/sync/replies'
 import { messageId } from '../shell/text'
-import { api } from '../shell/transport'
+import { api, failureStatus } from '../shell/transport'
 import type { AttachmentItem, RequestResponse } from '../shell/types'
 import type { GroupAlert, GroupMessage, GroupSettings, GroupState } from './types'
 
@@ -74,8 +74,15 @@ export async function saveGroupSettings(gid: string, body: GroupSettings): Promi
   return reply?.settings ?? readGroup(gid)
 }
 
-export function dissolveGroup(gid: string): Promise<unknown> {
-  return api(route`/agent-groups/${gid}`, undefined, 'DELETE')
+/** Safe to repeat after a lost reply. A 404 alone proves nothing: an older connector may not know the call. */
+export async function dissolveGroup(gid: string): Promise<void> {
+  const notFound = (error: unknown) => failureStatus(error) === 404
+  try {
+    await api(route`/agent-groups/${gid}`, undefined, 'DELETE')
+  } catch (error) {
+    const gone = notFound(error) && (await readGroup(gid).then(() => false, notFound))
+    if (!gone) throw error
+  }
 }
 
 interface Post {

@@ -1,5 +1,6 @@
 import { listOf } from '../../shell/border'
 import { route } from '../../shell/route'
+import { unlessDead } from '../../shell/sync/dead-request'
 import { isNamed } from '../../shell/sync/replies'
 import { api } from '../../shell/transport'
 import type { DocumentPayload } from '../../shell/types'
@@ -35,5 +36,5 @@ interface Submission {
 
 /** Safe to repeat: the host knows an asset by its id. */
 export function submitAsset(gid: string, submission: Submission): Promise<unknown> {
-  return api(route`/agent-groups/${gid}/assets`, submission)
+  return unlessDead(api(route`/agent-groups/${gid}/assets`, submission))
 }

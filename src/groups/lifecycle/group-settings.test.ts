@@ -29,7 +29,7 @@ test('a save is a success only when the host reports what was sent', async () =>
   assert.isTrue(app.find<HTMLButtonElement>('#group-submit').disabled)
 })
 
-test('a dissolved group leaves nothing on the device, also when the dialog was left meanwhile', async () => {
+test('a dissolved group leaves nothing on the device, also after a lost reply and with the dialog left', async () => {
   const { app, host } = await openGroup({ messages: ['早'] })
   const snapshot = () => cached(`conversation:group:legacy:${gid}`)
   await app.type('#group-text', '没写完')
@@ -37,6 +37,12 @@ test('a dissolved group leaves nothing on the device, also when the dialog was l
   await app.sees('最近协作用量')
   assert.exists(await snapshot())
   await app.tap('解散群聊')
+  host.fail(`DELETE ${groupPath}`, 404, '没有这个接口') // the group is still there
+  await app.tap('确认解散')
+  await app.sees('没有这个接口', '#form-error')
+  host.loseReply(`DELETE ${groupPath}`)
+  await app.tap('确认解散')
+  await app.waitFor(() => !host.world.groups.size && app.text('#form-error'), 'the failure')
   const release = host.hold(`DELETE ${groupPath}`)
   await app.tap('确认解散')
   await app.tap('#close-modal')

@@ -18,7 +18,6 @@ import { openSession } from '../../shell/open-session'
 import { route } from '../../shell/route'
 import { agentName } from '../../shell/store'
 import { api } from '../../shell/transport'
-import type { ConfigSubmitResult } from '../../shell/types'
 import { type Return, statusLine, writingField } from '../page-parts'
 import { agentGlyph, groupRoleColor } from '../roles'
 import type { GroupMember } from '../types'
@@ -80,8 +79,8 @@ export function editGroupMember(gid: string, listed: GroupMember, back: Return):
     return { binding, picker }
   }
 
-  /** Gives the host's word on the session's settings, if any of them has changed. */
-  async function save(): Promise<ConfigSubmitResult | undefined> {
+  /** Goes to its end also when the dialog is left: settings that wait for the session's CLI would wait for good. */
+  async function save(): Promise<void> {
     const entered = { ...form, name: form.name.trim() }
     if (!entered.name) throw new Error('请输入成员名称')
     const { picker, binding } = modelChoice.value ?? {}
@@ -89,14 +88,11 @@ export function editGroupMember(gid: string, listed: GroupMember, back: Return):
     const chosen = { enabled: picker?.enabled() ?? false, model }
     const settings = changedSettings(member, { ...entered, model })
     await host.saveIdentity({ name: entered.name, role: entered.role, color: entered.color })
-    if (binding && changesBinding(binding, chosen)) return saveBinding(sid, chosen, settings)
-    return Object.keys(settings).length ? host.saveSettings(settings) : undefined
-  }
-
-  function saved(result?: ConfigSubmitResult): void {
-    releasePendingSettingsView(result?.pendingConfig, sid)
-    back.changed()
-    if (result) toast(settingsSubmissionNotice(result))
+    const rebinds = binding && changesBinding(binding, chosen)
+    if (!rebinds && !Object.keys(settings).length) return
+    const result = await (rebinds ? saveBinding(sid, chosen, settings) : host.saveSettings(settings))
+    releasePendingSettingsView(result.pendingConfig, sid)
+    toast(settingsSubmissionNotice(result))
   }
 
   function setRemoval(next: typeof removal): void {
@@ -143,7 +139,7 @@ export function editGroupMember(gid: string, listed: GroupMember, back: Return):
       ? html`${note(modelChoice.loading && '正在读取供应商…')}
           <div id="group-edit-picker" ?hidden=${!modelChoice.value}></div>`
       : textField({ ...bound('model'), label: '模型名称', maxLength: 256, placeholder: '沿用工作会话模型' })
-    page.draw(html`<form novalidate @submit=${(event: Event) => page.change(event, save, saved)}>
+    page.draw(html`<form novalidate @submit=${(event: Event) => page.change(event, save, back.changed)}>
       <div class="group-identity">
         <span class="group-mark" style="--role: ${groupRoleColor({ id: member.id, color: form.color })}">
           ${agentGlyph(member.agent)}

@@ -11,7 +11,7 @@ export async function measure(): Promise<void> {
     await page.click(way)
   }
   await page.locator('.gateway-supplier').getByText('模型 5000').dispatchEvent('click')
-  await page.getByText('5000 个模型 · 已显示 100').waitFor()
+  await page.waitForSelector('.gateway-model:nth-child(100)', { state: 'attached' })
   await slowDown(page)
 
   const frameOf = (happen: () => Promise<unknown>) =>
@@ -21,11 +21,16 @@ export async function measure(): Promise<void> {
     })
 
   const list = (await page.$('#gateway-model-list'))!
-  const steps = await repeat(10, () =>
-    frameOf(() => list.evaluate(list => list.scrollTo(0, list.scrollHeight))),
-  )
+  const nextRows = (list: Element) => {
+    const [start, wanted] = [performance.now(), list.childElementCount + 100]
+    list.scrollTo(0, list.scrollHeight)
+    return whenPainted(() => list.childElementCount >= wanted).then(end => end - start)
+  }
+  const untilLast: number[] = []
+  const steps = await repeat(10, () => frameOf(async () => untilLast.push(await list.evaluate(nextRows))))
   await page.getByText('已显示 1100').waitFor()
-  report('The next 100 of 5,000 models', steps, 'under 50 ms')
+  report('The next 100 of 5,000 models: heaviest frame', steps, 'under 50 ms')
+  report('Until the last of them is there, far below the view', untilLast)
 
   // Most of these put other models into all the rows; the first also takes a thousand rows away.
   await page.focus('#gateway-model-search')

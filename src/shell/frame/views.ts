@@ -126,7 +126,7 @@ export function handleBack(): boolean {
       store.appView === 'server' && inside('server-page', '#setup-back'),
       () => inside('server-page', '#setup-back')?.click(),
     ],
-    [store.appView !== 'home', () => setView('home')],
+    [store.appView !== 'home' && !globalThis.VantleShare, () => setView('home')], // a guest has no home page
   ]
   const step = steps.find(([applies]) => applies)
   step?.[1]()

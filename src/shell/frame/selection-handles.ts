@@ -62,6 +62,8 @@ export function showSelectionHandles(area: HTMLElement, owner: SelectionOwner): 
     const button = buttons[end]
     button.addEventListener('pointerdown', event => begin(event, end))
     button.addEventListener('pointermove', follow)
+    // Else Chromium takes a quick drag for a fling, and spends the next tap on stopping it.
+    button.addEventListener('touchmove', event => event.preventDefault(), { passive: false })
     for (const type of ['pointerup', 'pointercancel', 'lostpointercapture']) {
       button.addEventListener(type, stop)
     }

@@ -42,7 +42,7 @@ export async function buildConverter(outDir: string): Promise<void> {
     logLevel: 'error',
     ssr: { noExternal: true },
     build: {
-      ssr: 'src/files/viewers/remote-step.ts',
+      ssr: 'src/files/viewers/model/remote-step.ts',
       outDir,
       rolldownOptions: { output: { format: 'cjs', entryFileNames: 'remote-step.cjs' } },
     },

@@ -1,6 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { unreadDot } from '../navigation/tree-folder'
+import { unreadDot } from '../navigation/tree/tree-folder'
 import { errorText } from '../shell/errors'
 import { $ } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'

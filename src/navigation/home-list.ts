@@ -15,7 +15,7 @@ import type { GroupHomeEntry, ListFilter, SessionState } from '../shell/types'
 import { favorites, starButton } from './favorites'
 import { pairing } from './pairing'
 import { matchesSession, requestLabel, statusLabel } from './session-status'
-import { unreadDot } from './tree-folder'
+import { unreadDot } from './tree/tree-folder'
 
 type HomeEntry = SessionState | GroupHomeEntry
 

@@ -7,7 +7,7 @@ import { addProject, promptLibrary, sessionMenu } from './pages'
 import { pairing } from './pairing'
 import { leaveExpiredSideChat } from './sessions/expired-side-chat'
 import { refreshNativeRecent } from './threads/native-threads'
-import { renderSidebar } from './workspace-tree'
+import { renderSidebar } from './tree/workspace-tree'
 
 /** Projects and sessions, and the way to a server. */
 export function initNavigation(): void {

@@ -1,6 +1,6 @@
 import { openRequests } from '../conversation/requests/request-markup'
 import { $, update } from '../shell/frame/elements'
-import { startHold } from '../shell/frame/hold'
+import { startHold } from '../shell/frame/touch/hold'
 import { hooks, provide } from '../shell/hooks'
 import { profileKey } from '../shell/host'
 import { store } from '../shell/store'

@@ -94,7 +94,7 @@ export const store = {
   webSearchStates: new Map<string, WebSearchState>(),
   claudeSuggestions: new Map<string, PromptSuggestion>(),
 
-  // What is on its way to the host. sync/outbox.ts, conversation/
+  // What is on its way to the host. sync/sending/, conversation/
   outboxes: new Map<string, Map<string, OutboxEntry>>(),
   /** The one lock: a submission or a cancellation for each session at a time. */
   outboxSubmitters: new Map<string, symbol>(),

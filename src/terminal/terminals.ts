@@ -3,7 +3,7 @@ import type { Terminal } from '@xterm/xterm'
 import { renderServerView } from '../servers/server-view'
 import type { ChannelState, SshChannelInfo } from '../shell/bridge'
 import { $ } from '../shell/frame/elements'
-import type { SelectionHandles } from '../shell/frame/selection-handles'
+import type { SelectionHandles } from '../shell/frame/touch/selection-handles'
 import { hooks } from '../shell/hooks'
 import { store } from '../shell/store'
 

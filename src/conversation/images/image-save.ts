@@ -3,15 +3,15 @@ import { ref } from 'lit-html/directives/ref.js'
 import { errorText } from '../../shell/errors'
 import { openPage } from '../../shell/frame/dialog'
 import { $ } from '../../shell/frame/elements'
+import { lateDoor } from '../../shell/frame/late'
+import { toast } from '../../shell/frame/notices'
+import { iconButton } from '../../shell/frame/parts'
 import {
   type FloatingMenu,
   openFloatingMenu,
   positionConversationMenu,
-} from '../../shell/frame/floating-menu'
-import { startHold } from '../../shell/frame/hold'
-import { lateDoor } from '../../shell/frame/late'
-import { toast } from '../../shell/frame/notices'
-import { iconButton } from '../../shell/frame/parts'
+} from '../../shell/frame/touch/floating-menu'
+import { startHold } from '../../shell/frame/touch/hold'
 import { provide } from '../../shell/hooks'
 import { nativeCall } from '../../shell/transport'
 

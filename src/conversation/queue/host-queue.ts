@@ -1,6 +1,12 @@
 import { route } from '../../shell/route'
 import { store } from '../../shell/store'
-import { localMessage, messageContent, outbox, persistOutbox, putEntry } from '../../shell/sync/outbox'
+import {
+  localMessage,
+  messageContent,
+  outbox,
+  persistOutbox,
+  putEntry,
+} from '../../shell/sync/sending/outbox'
 import type { OutboxEntry, QueueEntry } from '../../shell/types'
 import { sameMessage } from '../composer/message-body'
 

@@ -5,7 +5,7 @@ import { toast } from '../../shell/frame/notices'
 import { commandButton } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
 import { store } from '../../shell/store'
-import { queueReceipts } from '../../shell/sync/receipts'
+import { queueReceipts } from '../../shell/sync/sending/receipts'
 
 /** Why the composer's text can no longer be saved over the queued message that it came from; '' when it can. */
 export function queueEditConflict(sid: string): string {

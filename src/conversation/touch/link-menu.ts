@@ -1,12 +1,12 @@
 import { $ } from '../../shell/frame/elements'
+import { iconButton } from '../../shell/frame/parts'
 import {
   drawn,
   type FloatingMenu,
   openFloatingMenu,
   positionConversationMenu,
-} from '../../shell/frame/floating-menu'
-import { startHold } from '../../shell/frame/hold'
-import { iconButton } from '../../shell/frame/parts'
+} from '../../shell/frame/touch/floating-menu'
+import { startHold } from '../../shell/frame/touch/hold'
 import { hooks, provide } from '../../shell/hooks'
 import { activeServerProfile } from '../../shell/host'
 import { copyText } from '../../shell/text'

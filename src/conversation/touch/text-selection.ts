@@ -1,14 +1,14 @@
 import { html } from 'lit-html'
 import { $ } from '../../shell/frame/elements'
-import { drawn, positionConversationMenu } from '../../shell/frame/floating-menu'
 import { iconButton } from '../../shell/frame/parts'
+import { drawn, positionConversationMenu } from '../../shell/frame/touch/floating-menu'
 import {
   type Bounds,
   type Place,
   type SelectionEnd,
   type SelectionHandles,
   showSelectionHandles,
-} from '../../shell/frame/selection-handles'
+} from '../../shell/frame/touch/selection-handles'
 import { hooks, provide } from '../../shell/hooks'
 import { hideKeyboard } from '../../shell/host'
 import { store } from '../../shell/store'

@@ -16,7 +16,7 @@ import { changeLists } from '../../shell/sync/sessions'
 import { api } from '../../shell/transport'
 import type { AgentKind, ProjectRecord } from '../../shell/types'
 import { pairing } from '../pairing'
-import { revealProject } from '../tree-folder'
+import { revealProject } from '../tree/tree-folder'
 import { asksForConsent, directoryPicker } from './directory-picker'
 import { normalizeProjectPath, projectDestination } from './project-paths'
 

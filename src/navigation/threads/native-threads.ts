@@ -8,7 +8,7 @@ import { store } from '../../shell/store'
 import { cached } from '../../shell/sync/cache'
 import { api, failureStatus } from '../../shell/transport'
 import type { NativeRecent, NativeThread, SessionState } from '../../shell/types'
-import { treeFolder } from '../tree-folder'
+import { treeFolder } from '../tree/tree-folder'
 import { nativeProjectGroups, threadTitle } from './thread-folders'
 
 // The threads that Codex has begun lately without the app, at the end of its group in the tree.

@@ -2,7 +2,7 @@ import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { icon } from '../../shell/frame/icons'
 import type { NativeThread } from '../../shell/types'
-import { treeFolder } from '../tree-folder'
+import { treeFolder } from '../tree/tree-folder'
 
 type NativeProject = NonNullable<NativeThread['nativeProject']>
 

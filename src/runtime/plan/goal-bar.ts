@@ -1,5 +1,5 @@
 import { $, update } from '../../shell/frame/elements'
-import { startHold } from '../../shell/frame/hold'
+import { startHold } from '../../shell/frame/touch/hold'
 import { provide } from '../../shell/hooks'
 import { isClaude, isRunning, store } from '../../shell/store'
 import type { SessionGoal } from '../../shell/types'

@@ -1,6 +1,6 @@
 // The login must look right before the app's code is here, and when it never comes.
-import '../../shell/frame/tokens.css'
-import '../../shell/frame/parts.css'
+import '../../shell/frame/look/tokens.css'
+import '../../shell/frame/look/parts.css'
 import './share.css'
 import { createShareClient } from './client'
 import { renderSharedShell } from './shell'

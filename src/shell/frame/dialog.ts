@@ -7,7 +7,7 @@ import { whileBusy } from './busy'
 import { $, onBackdrop } from './elements'
 import { positionToast, toast } from './notices'
 import { closeOptionPicker } from './option-picker'
-import { hidePathBubble } from './path-bubble'
+import { hidePathBubble } from './touch/path-bubble'
 
 /** A page in the dialog. It ends when another page opens or the dialog closes. */
 export interface Page {

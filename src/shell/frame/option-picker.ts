@@ -3,7 +3,7 @@ import { live } from 'lit-html/directives/live.js'
 import { $, onBackdrop } from './elements'
 import { icon } from './icons'
 import { positionToast } from './notices'
-import { hidePathBubble } from './path-bubble'
+import { hidePathBubble } from './touch/path-bubble'
 
 export interface ChoiceOption {
   value: string

@@ -1,7 +1,7 @@
 import type { Store } from '../store'
 import type { OutboxEntry, TimelineEvent, TimelineItem } from '../types'
 import { usableItem } from './replies'
-import { messageSentTime } from './sent-time'
+import { messageSentTime } from './sending/sent-time'
 import { turnCompleted, turnFailed, turnStarted } from './turn-timing'
 
 /** What the fold reads and changes: the open conversation's own records, and nothing else. */

@@ -2,8 +2,8 @@ import { hooks } from '../hooks'
 import { activeServerProfile, profileKey, readText, writePreference } from '../host'
 import { store } from '../store'
 import { removeSessionCaches } from './cache'
-import { dropOutbox } from './outbox'
 import { forgetConversationMark } from './read-marks'
+import { dropOutbox } from './sending/outbox'
 
 /**
  * Removes all that the device keeps of sessions that are gone, their unsent words too. An open one is closed

@@ -12,14 +12,14 @@ import type { ConversationSnapshot, HistoryPage, SessionState, TimelineItem } fr
 import { cached, discardTimelineCache } from './cache'
 import { unlessDead } from './dead-request'
 import { passes } from './fold'
-import { markTimelineOutbox, reconcileOutbox } from './outbox'
 import { acknowledgeConversation } from './read-marks'
 import { holdElement } from './reading-place'
-import { reconcileTimelineOutbox } from './receipts'
 import { orderedRecords, recordsChanged } from './records'
 import { applyEvent } from './reducer'
 import { usableItem, usablePage } from './replies'
 import { historyVersion, rememberHistoryVersion } from './revision'
+import { markTimelineOutbox, reconcileOutbox } from './sending/outbox'
+import { reconcileTimelineOutbox } from './sending/receipts'
 
 /** Items in one page, and messages in a snapshot. */
 export const HISTORY_PAGE_SIZE = 100

@@ -11,12 +11,12 @@ import { deadAfter } from './dead-request'
 import { fetchHistory, saveHistory } from './history'
 import { beginRound, orphanPoll, roundTime } from './poll-round'
 import { acknowledgeConversation } from './read-marks'
-import { reconcileTimelineOutbox } from './receipts'
 import { applyEvent } from './reducer'
 import { usableBatch } from './replies'
 import { historyVersion } from './revision'
+import { reconcileTimelineOutbox } from './sending/receipts'
+import { flushOutboxes, retryOutboxes } from './sending/submit'
 import { listOpenSession, refreshSessions } from './sessions'
-import { flushOutboxes, retryOutboxes } from './submit'
 
 const batchSize = 500
 const batchesInRound = 2

@@ -3,8 +3,8 @@ import { activeServerProfile, profileKey } from '../host'
 import { isClaude, store } from '../store'
 import type { TimelineEvent } from '../types'
 import { clearNotes, foldEvent, isForeign, isWithdrawn } from './fold'
-import { outbox, persistOutbox, reconcileOutbox } from './outbox'
 import { recordsChanged } from './records'
+import { outbox, persistOutbox, reconcileOutbox } from './sending/outbox'
 
 const taskEvents = ['item/started', 'item/completed', 'task/updated', 'codex/childStatus']
 const queueOutcomes: Record<string, string> = {

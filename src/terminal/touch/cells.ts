@@ -1,5 +1,5 @@
 import type { Terminal } from '@xterm/xterm'
-import type { Place } from '../../shell/frame/selection-handles'
+import type { Place } from '../../shell/frame/touch/selection-handles'
 
 // Between pixels and cells. A cell is counted through the whole buffer: row × columns + column.
 

@@ -1,4 +1,4 @@
-import type { Place } from '../../shell/frame/selection-handles'
+import type { Place } from '../../shell/frame/touch/selection-handles'
 import { hideKeyboard } from '../../shell/host'
 import { focusTerminalInput } from '../page/input'
 import { activeItem, type DrawnTerminal, isOnScreen } from '../terminals'

@@ -1,4 +1,4 @@
-import type { Place } from '../../shell/frame/selection-handles'
+import type { Place } from '../../shell/frame/touch/selection-handles'
 import { type DrawnTerminal, isConnected, isOnScreen, sendInput } from '../terminals'
 import { clamp, screenOf } from './cells'
 

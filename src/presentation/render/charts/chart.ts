@@ -4,8 +4,6 @@ import { getShapeFlips } from '../../model/shape/shapes'
 import { renderTextColor } from '../render-state'
 import { emuPerPx, type Rect } from '../svg-output'
 import { drawCategoryAxis, drawModelValueAxis } from './axes'
-import { drawBarChart } from './bars'
-import { drawCombinedChart, isCombined } from './combined'
 import {
   type ChartFrame,
   chartPalette,
@@ -19,13 +17,15 @@ import {
 import { inkOn, isDark } from './ink'
 import { layoutPlot } from './layout'
 import { type LegendEntry, layoutLegend } from './legend'
-import { drawLineChart } from './lines'
 import { hasOwnMarker } from './markers'
 import { type AxisTitle, axisTitles, type ChartKind, type ChartModel, categoryCount, valueAt } from './model'
-import { drawPieChart } from './pie'
-import { drawRadarChart } from './radar'
-import { getFrameChart } from './reader'
-import { drawBubbleChart, drawScatterChart } from './scatter'
+import { drawBarChart } from './plots/bars'
+import { drawCombinedChart, isCombined } from './plots/combined'
+import { drawLineChart } from './plots/lines'
+import { drawPieChart } from './plots/pie'
+import { drawRadarChart } from './plots/radar'
+import { drawBubbleChart, drawScatterChart } from './plots/scatter'
+import { getFrameChart } from './reading/reader'
 import { layoutTitle } from './title'
 
 /** Each point of a chart is drawn several times over; more of them than this no slide can show. */

@@ -1,12 +1,12 @@
 import type { Rect } from '../svg-output'
 import { categoryLabels } from './axes'
-import { isCombined, splitByAxis } from './combined'
 import { clamp, estimateWidth, margin, pointsToPx } from './frame'
 import type { LegendLayout } from './legend'
 import { axisTitles, type ChartModel, categoryCount, valueAxisFormat } from './model'
 import { formatTicks } from './number-format'
+import { isCombined, splitByAxis } from './plots/combined'
+import { scatterValueRange } from './plots/scatter'
 import { computeAxisRange, isPercentAxis, majorTicks } from './scale'
-import { scatterValueRange } from './scatter'
 import type { TitleLayout } from './title'
 
 const valueLabelRoom = 32

@@ -1,3 +1,4 @@
+import { pause } from '../src/shell/pause'
 import { endTurn, sendNext } from './connector/agents/work'
 import {
   type ConnectorOptions,
@@ -7,7 +8,7 @@ import {
   unreachable,
 } from './connector/connector'
 import { emit, rewind } from './connector/events'
-import { type HostSession, pause, sessionOf, update, type World } from './connector/world'
+import { type HostSession, sessionOf, update, type World } from './connector/world'
 
 /** The connector as a test meets it: every fault can be made on purpose. A call reads 'POST /sessions/s1/queue'. */
 export interface PracticeHost {

@@ -1,3 +1,4 @@
+import { pause } from '../../src/shell/pause'
 import type { PendingRequest, ProjectRecord, SessionState, TimelineItem } from '../../src/shell/types'
 import { configAnswers } from './config/index'
 import { furnishedDisk, furnishProject } from './disk/contents'
@@ -27,7 +28,7 @@ import { connectorVersion, systemAnswers } from './system'
 import { agentProjectAnswers } from './threads/agent-projects'
 import { type HostThread, threadAnswers } from './threads/threads'
 import { workViewAnswers } from './work-view'
-import { type Answers, pause, Refusal, type SessionQuirks, type World } from './world'
+import { type Answers, Refusal, type SessionQuirks, type World } from './world'
 import { demonstration } from './worlds/demonstration'
 import { smallWorld } from './worlds/small'
 

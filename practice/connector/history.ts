@@ -1,7 +1,8 @@
+import { pause } from '../../src/shell/pause'
 import type { EventBatch, HistoryPage, TimelineEvent, TimelineItem } from '../../src/shell/types'
 import { queueRows } from './queue'
 import { openRequests } from './requests'
-import { type Answers, type HostSession, pause, sessionOf, sessionState, type World } from './world'
+import { type Answers, type HostSession, sessionOf, sessionState, type World } from './world'
 
 // What the app reads of a session: pages of its conversation, and the events since.
 

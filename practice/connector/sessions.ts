@@ -1,6 +1,7 @@
+import { pause } from '../../src/shell/pause'
 import { endTurn } from './agents/work'
 import { emit, spendTokens } from './events'
-import { type Answers, addSession, pause, Refusal, sessionOf, sessionState, update } from './world'
+import { type Answers, addSession, Refusal, sessionOf, sessionState, update } from './world'
 import { usualSettings } from './worlds/models'
 
 export const sessionAnswers: Answers = {

@@ -233,19 +233,3 @@ export function sessionState({ state, requests }: HostSession): SessionState {
   const questions = requests.filter(({ payload }) => payload.questions)
   return { ...state, request_count: requests.length, question_count: questions.length }
 }
-
-/** Ends early, with an error, when `signal` aborts. */
-export function pause(ms: number, signal?: AbortSignal): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const stop = () => {
-      clearTimeout(timer)
-      reject(signal?.reason)
-    }
-    const timer = setTimeout(() => {
-      signal?.removeEventListener('abort', stop)
-      resolve()
-    }, ms)
-    if (signal?.aborted) stop()
-    else signal?.addEventListener('abort', stop, { once: true })
-  })
-}

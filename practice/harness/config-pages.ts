@@ -31,13 +31,6 @@ export async function openLinkedPage(
   return app
 }
 
-/** Picks an option of the choice with this id. */
-export async function choose(app: App, id: string, text: string): Promise<void> {
-  await app.tap(`#${id} + .select-trigger`)
-  const options = () => [...app.document.querySelectorAll('#option-picker[open] .option-choice')]
-  await app.tap(await app.waitFor(() => options().find(option => option.textContent?.includes(text)), text))
-}
-
 export const fieldValue = (app: App, selector: string) => app.find<HTMLInputElement>(selector).value
 export const count = (app: App, selector: string) => app.document.querySelectorAll(selector).length
 export const isDisabled = (app: App, title: string) =>

@@ -37,6 +37,8 @@ export interface Frame {
   press(target: string | Element): Promise<Finger>
   /** Replaces the text of a field. */
   type(selector: string, text: string): Promise<void>
+  /** Takes an entry of a choice list: the list by its id (`#scope`) or its label, the entry by its first words. */
+  choose(list: string, words: string): Promise<void>
   /** Writes into the composer and sends. */
   send(text: string): Promise<void>
   /** Waits until a condition gives something true, and returns it. An element that it misses may yet come. */
@@ -97,6 +99,14 @@ export async function openFrame(options: FrameOptions): Promise<Frame> {
       field.value = text
       field.dispatchEvent(
         new frame.window.InputEvent('input', { bubbles: true, data: text, inputType: 'insertText' }),
+      )
+    },
+    async choose(list, words) {
+      const byId = list.startsWith('#')
+      await frame.tap(byId ? `${list} + .select-trigger` : `.select-trigger[aria-label^="${list}："]`)
+      const entries = () => [...frame.document.querySelectorAll('#option-picker[open] .option-choice')]
+      await frame.tap(
+        await frame.waitFor(() => entries().find(entry => entry.textContent.startsWith(words)), words),
       )
     },
     async send(text) {

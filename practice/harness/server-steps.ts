@@ -2,19 +2,12 @@ import { startHost } from '../host'
 import { type NativeOptions, practiceNative } from '../native'
 import { type App, type AppOptions, openApp } from '../open-app'
 
-/** Takes an entry of a choice list, by the id of its select and the beginning of the entry's words. */
-export async function choose(app: App, id: string, words: string): Promise<void> {
-  await app.tap(`#${id} + .select-trigger`)
-  const entries = () => [...app.document.querySelectorAll('.option-choice')]
-  await app.tap(await app.waitFor(() => entries().find(entry => entry.textContent.startsWith(words)), words))
-}
-
 /** From the home page of a single server to the dialog that names a new session. */
 export async function beginSession(app: App, agent: string, project: string): Promise<void> {
   await app.tap('#home-new')
-  await choose(app, 'home-session-agent', agent)
+  await app.choose('#home-session-agent', agent)
   await app.tap('#home-session-next')
-  await choose(app, 'home-session-project', project)
+  await app.choose('#home-session-project', project)
   await app.tap('#home-project-next')
 }
 

@@ -2,15 +2,10 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { type TextField, typed } from '../shell/frame/fields'
 import type { IconName } from '../shell/frame/icons'
-import { commandButton, emptyState, loadingSheets, loadMoreButton } from '../shell/frame/parts'
+import { commandButton, emptyState, loadingSheets, loadMoreButton, note } from '../shell/frame/parts'
 import type { ConfigPage } from './config-page'
 
 // What the configuration pages are made of.
-
-/** A quiet remark, if there is one. */
-export function note(text: unknown) {
-  return text ? html`<p class="note config-note">${text}</p>` : nothing
-}
 
 /** Saving, running and agreeing say so in words: nobody should agree to something by a bare tick. */
 export function action(text: string, button: Omit<Parameters<typeof commandButton>[0], 'text'>) {

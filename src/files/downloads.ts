@@ -8,7 +8,7 @@ import { errorText } from '../shell/errors'
 import { whileBusy } from '../shell/frame/busy'
 import { openPage } from '../shell/frame/dialog'
 import { toast } from '../shell/frame/notices'
-import { actionRow, commandButton, emptyState, iconButton } from '../shell/frame/parts'
+import { actionRow, commandButton, emptyState, iconButton, note } from '../shell/frame/parts'
 import { bridgeList } from '../shell/host'
 import { copyText } from '../shell/text'
 import { nativeCall } from '../shell/transport'
@@ -73,7 +73,7 @@ function taskView(task: DownloadTask, refresh: () => void) {
           : nothing
       }
     </header>
-    ${detail ? html`<p class="note">${detail}</p>` : nothing}
+    ${note(detail)}
     ${running ? html`<progress max="100" value=${share}></progress>` : nothing}
   </article>`
 }

@@ -1,5 +1,5 @@
 import { assert, test } from 'vitest'
-import { choose, dialogClosed, fieldValue } from '../../practice/harness/config-pages'
+import { dialogClosed, fieldValue } from '../../practice/harness/config-pages'
 import { openServers, openWorkspace } from '../../practice/harness/server-steps'
 import type { PracticeHost } from '../../practice/host'
 import type { App } from '../../practice/open-app'
@@ -31,7 +31,7 @@ test('what is changed in the gateway of another server never reaches the active 
 
   // The picker inside this dialog asks a host by itself, for a name that is new.
   await app.tap(`${card} [title="配置独立原生搜索"]`)
-  await choose(app, 'search-route-source', '还没有模型')
+  await app.choose('#search-route-source', '还没有模型')
   await app.type('#search-route-custom-model', 'seeker-1')
   await app.tap('保存')
   await app.sees('/seeker-1', card)
@@ -103,7 +103,7 @@ test('a supplier is added, tested and used, and the configuration restored after
   await app.type('#supplier-endpoint', 'file:///etc/passwd')
   await app.type('#supplier-key', 'key-4711')
   await app.type('#supplier-model', 'fresh-1')
-  await choose(app, 'supplier-protocol', 'Anthropic Messages')
+  await app.choose('#supplier-protocol', 'Anthropic Messages')
   await app.tap('保存供应商')
   await app.sees('接口基础地址需以 http:// 或 https:// 开头')
   assert.isEmpty(posted(host, 'configuration/save'))

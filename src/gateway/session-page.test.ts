@@ -7,18 +7,14 @@ test('a session leaves a model that is gone for a typed one, and a binding that 
   host.session('s1').gateway = true
   const app = await openApp(host, { session: 's1' })
   const calls = app.window as unknown as Record<'showSessionGateway' | 'openSession', (id: string) => void>
-  const choose = async (label: string, option: string) => {
-    await app.tap(`#modal .select-trigger[aria-label^="${label}"]`)
-    await app.tap(option)
-  }
   calls.showSessionGateway('s1')
   await app.tap('应用模型')
   await app.sees('当前供应商不可用，请重新选择供应商')
 
-  await choose('供应商', '还没有模型')
+  await app.choose('供应商', '还没有模型')
   await app.type('#gateway-session-custom-model', ' broken-1 ')
-  await choose('供应商', '沿用原生配置')
-  await choose('供应商', '还没有模型')
+  await app.choose('供应商', '沿用原生配置')
+  await app.choose('供应商', '还没有模型')
   await app.tap('应用模型')
   await app.sees('设置未生效：模型 broken-1 没有应答')
   assert.isFalse(app.find('#modal [role="status"]').checkVisibility())

@@ -1,5 +1,5 @@
 import { assert, test } from 'vitest'
-import { choose, openServers, probesHaveEnded } from '../../practice/harness/server-steps'
+import { openServers, probesHaveEnded } from '../../practice/harness/server-steps'
 import { startHost } from '../../practice/host'
 import { windowsServer } from '../../practice/machine/seeds'
 import { practiceNative } from '../../practice/native'
@@ -61,8 +61,8 @@ test('what was asked for on another server is done there when its lists have com
   const { app, native } = await openServers({ servers: [spare] })
   await app.tap('#nav-home')
   await app.tap('#home-projects')
-  await choose(app, 'home-session-server', '备用')
-  await choose(app, 'home-session-agent', 'Codex')
+  await app.choose('#home-session-server', '备用')
+  await app.choose('#home-session-agent', 'Codex')
   const release = native.host('b').hold('GET /projects')
   await app.restartsAfter(() => app.tap('#home-session-next'))
   assert.equal(dialogTitle(app), '')

@@ -9,7 +9,7 @@ import { openPage } from '../shell/frame/dialog'
 import { icon } from '../shell/frame/icons'
 import { repeatLoad } from '../shell/frame/loads'
 import { toast } from '../shell/frame/notices'
-import { emptyState, errorLine } from '../shell/frame/parts'
+import { emptyState, errorLine, note } from '../shell/frame/parts'
 import { labelOf } from '../shell/text'
 import { nativeCall } from '../shell/transport'
 import { awaitsReceipt, markTasksRead, readServerTasks, refreshServerTaskBadges } from './server-tasks'
@@ -94,7 +94,7 @@ function taskCard({ server, action, status, detail, percent, time }: ServerTask)
       ${mark}<b>${server || '服务器'} · ${taskActionLabels[action] ?? '远端操作'}</b>
       <span class="badge">${labelOf(statusLabels, status)}</span>
     </header>
-    ${detail ? html`<p class="note">${detail}</p>` : nothing}
+    ${note(detail)}
     ${running ? html`<progress max="100" value=${share} aria-label="任务进度"></progress>` : nothing}
     <time class="note mono">${dateAndTime(time, '—')}</time>
   </article>`

@@ -1,6 +1,6 @@
+import { pause } from '../../../src/shell/pause'
 import type { WorkflowProgressEntry } from '../../../src/shell/types'
 import { changeTask } from '../runtime/tasks'
-import { pause } from '../world'
 import { claudeWriter } from './team'
 import type { Turn } from './turn'
 

@@ -1,8 +1,9 @@
 import type { TaskMessage } from '../../../src/runtime/tasks/child-messages'
+import { pause } from '../../../src/shell/pause'
 import type { TimelineItem } from '../../../src/shell/types'
 import { emit } from '../events'
 import { changeTask } from '../runtime/tasks'
-import { type HostSession, pause, type World } from '../world'
+import type { HostSession, World } from '../world'
 import type { Turn } from './turn'
 
 interface Job {

@@ -1,3 +1,4 @@
+import { pause } from '../../../src/shell/pause'
 import type {
   Elicitation,
   MessageBody,
@@ -9,7 +10,7 @@ import type {
 import { emit, rewind, spendTokens } from '../events'
 import { ask } from '../requests'
 import { reportGoal } from '../runtime/goal'
-import { type HostSession, pause, projectPath, type World } from '../world'
+import { type HostSession, projectPath, type World } from '../world'
 
 /** What an agent does with one message. */
 export type Script = (turn: Turn) => Promise<void>

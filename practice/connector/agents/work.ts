@@ -1,9 +1,10 @@
 import { isHeld } from '../../../src/agent-config/effective-settings'
 import { groupTaskDisplay } from '../../../src/conversation/messages/message-text'
+import { pause } from '../../../src/shell/pause'
 import type { ContentPart, MessageBody, QueueEntry } from '../../../src/shell/types'
 import { emit, sessionTime } from '../events'
 import { reportGoal } from '../runtime/goal'
-import { type HostSession, pause, update, type World } from '../world'
+import { type HostSession, update, type World } from '../world'
 import { chooseScript } from './scripts'
 import { AgentFailure, Disconnection, type Script, turnSteps } from './turn'
 

@@ -1,8 +1,9 @@
 import { isHeld } from '../../../src/agent-config/effective-settings'
+import { pause } from '../../../src/shell/pause'
 import type { ConfigSubmitResult, PendingConfig, SettingsBody } from '../../../src/shell/types'
 import { sendNext } from '../agents/work'
 import { emit } from '../events'
-import { type HostSession, pause, Refusal, update, type World } from '../world'
+import { type HostSession, Refusal, update, type World } from '../world'
 
 // Settings change between turns. What is saved at another time is held, and applied when its time has come.
 

@@ -1,6 +1,7 @@
 import { resolveFileLink } from '../../../src/files/browser/file-links'
+import { pause } from '../../../src/shell/pause'
 import type { DocumentPayload, MeshDocument } from '../../../src/shell/types'
-import { type Answers, pause, Refusal, sessionOf, type World } from '../world'
+import { type Answers, Refusal, sessionOf, type World } from '../world'
 import { base64, crc32 } from './bytes'
 import { bytesOf, type DiskFile, type DiskNode, isInside, nameOf, normalPath } from './disk'
 

@@ -1,6 +1,7 @@
 import type { GatewayCatalog, GatewayModel } from '../../../src/gateway/gateway-host'
+import { pause } from '../../../src/shell/pause'
 import { saveSettings } from '../config/held-settings'
-import { type Answers, pause, Refusal, sessionOf, type World } from '../world'
+import { type Answers, Refusal, sessionOf, type World } from '../world'
 import type { Supplier } from './suppliers'
 
 export function supplierOf(world: World, id: string | undefined): Supplier {

@@ -1,3 +1,4 @@
+import { pause } from '../../../src/shell/pause'
 import type { AgentKind } from '../../../src/shell/types'
 import { saveSettings } from '../config/held-settings'
 import { emit } from '../events'
@@ -7,7 +8,6 @@ import {
   addSession,
   type Call,
   type HostSession,
-  pause,
   Refusal,
   sessionOf,
   type World,

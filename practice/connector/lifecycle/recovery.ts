@@ -1,8 +1,8 @@
 import type { SessionRuntime, TakeoverReceipt } from '../../../src/navigation/sessions/session-runtime'
+import { pause } from '../../../src/shell/pause'
 import {
   type Answers,
   type HostSession,
-  pause,
   Refusal,
   sessionOf,
   sessionState,

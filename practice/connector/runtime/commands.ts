@@ -1,4 +1,5 @@
-import { type Answers, pause, Refusal, sessionOf } from '../world'
+import { pause } from '../../../src/shell/pause'
+import { type Answers, Refusal, sessionOf } from '../world'
 
 // What Claude Code can be asked to run: its own commands, those of the project, and its sub-agents.
 

@@ -1,6 +1,7 @@
+import { pause } from '../../../src/shell/pause'
 import type { TimelineItem } from '../../../src/shell/types'
 import { rewind } from '../events'
-import { type Answers, type HostSession, pause, Refusal, sessionOf, type World } from '../world'
+import { type Answers, type HostSession, Refusal, sessionOf, type World } from '../world'
 import type { Rewind } from './records'
 
 // Going back to before a message of the user: in the conversation, or in the files.

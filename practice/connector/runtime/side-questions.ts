@@ -1,6 +1,7 @@
+import { pause } from '../../../src/shell/pause'
 import type { SideQuestion } from '../../../src/shell/types'
 import { emit } from '../events'
-import { type Answers, pause, Refusal, sessionOf } from '../world'
+import { type Answers, Refusal, sessionOf } from '../world'
 
 // Questions beside the conversation. An id is taken once, however often it is sent.
 

@@ -1,6 +1,7 @@
+import { pause } from '../../../src/shell/pause'
 import type { AgentTask } from '../../../src/shell/types'
 import { emit } from '../events'
-import { type Answers, type Call, type HostSession, pause, Refusal, sessionOf, type World } from '../world'
+import { type Answers, type Call, type HostSession, Refusal, sessionOf, type World } from '../world'
 
 // Sub-agents, and the commands and workflows that Claude Code runs beside its conversation.
 

@@ -1,15 +1,7 @@
+import { pause } from '../../../src/shell/pause'
 import type { AgentKind, NativeThread, ProjectRecord } from '../../../src/shell/types'
 import { emit } from '../events'
-import {
-  type Answers,
-  addSession,
-  type Call,
-  pause,
-  Refusal,
-  sessionState,
-  update,
-  type World,
-} from '../world'
+import { type Answers, addSession, type Call, Refusal, sessionState, update, type World } from '../world'
 import { writePast } from '../worlds/past'
 
 // The threads that the agents keep by themselves, outside any session.

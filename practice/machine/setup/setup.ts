@@ -1,7 +1,7 @@
 import type { Machine, MachineReply } from '../../../desktop/core/platform'
 import type { ManagementJob, SetupAction, SetupCommandLog } from '../../../src/shell/bridge'
+import { pause } from '../../../src/shell/pause'
 import { connectorVersion } from '../../connector/system'
-import { pause } from '../../connector/world'
 import type { MadeUpMachine } from '../machine'
 import type { ServerSeed } from '../seed'
 import { deploy, endUpdate } from './deploy'

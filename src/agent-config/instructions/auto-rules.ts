@@ -1,8 +1,8 @@
 import { html } from 'lit-html'
 import { disclosure } from '../../shell/frame/disclosure'
-import { inlineConfirm } from '../../shell/frame/parts'
+import { inlineConfirm, note } from '../../shell/frame/parts'
 import { openConfigPage } from '../config-page'
-import { action, codeField, jsonText, note, parseJson, unread } from '../config-views'
+import { action, codeField, jsonText, parseJson, unread } from '../config-views'
 import { reconnectBlock } from '../reconnect'
 import type { AutoRulesState } from './records'
 

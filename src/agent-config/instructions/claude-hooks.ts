@@ -3,20 +3,10 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { listOf } from '../../shell/border'
 import { disclosure } from '../../shell/frame/disclosure'
 import { choiceField, optionsOf, textField } from '../../shell/frame/fields'
-import { iconButton, inlineConfirm } from '../../shell/frame/parts'
+import { iconButton, inlineConfirm, note } from '../../shell/frame/parts'
 import { dotted, labelOf } from '../../shell/text'
 import { openConfigPage, type Toolbar } from '../config-page'
-import {
-  action,
-  cards,
-  codeField,
-  fieldNote,
-  inSteps,
-  jsonText,
-  note,
-  parseJson,
-  unread,
-} from '../config-views'
+import { action, cards, codeField, fieldNote, inSteps, jsonText, parseJson, unread } from '../config-views'
 import { scopeLabels } from '../scopes'
 import { hookWarnings, locksHooks } from './hook-policy'
 import type { HookDefinition, NativeHook, NativeHookCatalog } from './records'

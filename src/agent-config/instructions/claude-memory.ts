@@ -5,10 +5,11 @@ import { listOf } from '../../shell/border'
 import { disclosure } from '../../shell/frame/disclosure'
 import { switchField, tabs } from '../../shell/frame/fields'
 import { icon } from '../../shell/frame/icons'
+import { note } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
 import type { DocumentPayload } from '../../shell/types'
 import { askSession, openConfigPage } from '../config-page'
-import { inSteps, note, sheetOf, unread } from '../config-views'
+import { inSteps, sheetOf, unread } from '../config-views'
 import { reconnectBlock } from '../reconnect'
 import type { MemoryCatalog, MemoryEntry, MemorySetting } from './records'
 
@@ -122,7 +123,7 @@ function foldersView(folders: NonNullable<MemoryCatalog['folders']>) {
     content: () =>
       folders.map(
         ({ label, kind, path }) =>
-          html`<div class="facts config-note">
+          html`<div class="facts">
             <b>${label || kind || '目录'}</b><span class="mono">${path}</span>
           </div>`,
       ),

@@ -1,6 +1,5 @@
 import { assert, test } from 'vitest'
 import {
-  choose,
   claudeHost,
   count,
   dialogClosed,
@@ -15,7 +14,7 @@ test('a hook is added, edited and deleted, and no failure takes what was typed',
   const app = await openLinkedPage(host, 'Hook 配置')
   await app.sees('47 个 Hook')
   assert.deepEqual([count(app, '.hook'), count(app, '.hook pre')], [40, 0])
-  await choose(app, 'hook-filter', 'PreToolUse')
+  await app.choose('#hook-filter', 'PreToolUse')
   await app.sees('当前没有匹配的 Hook')
 
   await app.tap('添加 Hook')
@@ -37,13 +36,13 @@ test('a hook is added, edited and deleted, and no failure takes what was typed',
 
   // An event without matchers takes none along; the null in the person's own JSON goes back as it came.
   await app.tap('编辑 Hook')
-  await choose(app, 'hook-event', 'Stop')
+  await app.choose('#hook-event', 'Stop')
   host.world.replyFlags.catalogConfirmed = false
   await app.tap('保存 Hook')
   await app.sees('当前会话的目录尚未确认更新')
   assert.deepInclude(project.hooks.list[0], { event: 'Stop', matcher: '', config: JSON.parse(typed) })
 
-  await choose(app, 'hook-filter', 'Stop')
+  await app.choose('#hook-filter', 'Stop')
   await app.tap('[title="删除 Hook"]')
   await app.sees('从 项目共享 删除此 Hook？')
   await app.tap('确认删除 Hook')

@@ -1,11 +1,11 @@
 import { html } from 'lit-html'
 import { textField } from '../../shell/frame/fields'
 import { toast } from '../../shell/frame/notices'
-import { inlineConfirm } from '../../shell/frame/parts'
+import { inlineConfirm, note } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
 import { outwardLink, webAddress } from '../../shell/links'
 import { askSession, openConfigPage } from '../config-page'
-import { action, note, unread } from '../config-views'
+import { action, unread } from '../config-views'
 import { type HeldAttempt, hasOAuthBridge, heldAttempt, oauthBridge } from './oauth-bridge'
 import type { McpAuthAttempt, McpAuthResult, McpAuthState } from './records'
 

@@ -1,6 +1,6 @@
 import { assert, test } from 'vitest'
 import { callbackAddress } from '../../../practice/connector/config/authorization-page'
-import { choose, claudeHost, count, fieldValue, sent } from '../../../practice/harness/config-pages'
+import { claudeHost, count, fieldValue, sent } from '../../../practice/harness/config-pages'
 import { practiceNative } from '../../../practice/native'
 import { type App, openApp } from '../../../practice/open-app'
 import { stayInBrowser } from '../../../practice/phone/mcp-oauth'
@@ -52,7 +52,7 @@ test('a scope that is chosen during a read is the one that is listed and written
   const releaseLocal = host.hold('POST /sessions/s1/mcp-native-list', 1)
   const releaseShared = host.hold('POST /sessions/s1/mcp-native-list', 1)
   await app.tap('原生配置范围')
-  await choose(app, 'mcp-scope', '项目共享')
+  await app.choose('#mcp-scope', '项目共享')
   releaseLocal()
   await host.received('POST /sessions/s1/mcp-native-list', 2)
   assert.notInclude(app.text('#modal'), 'legacy-erp')

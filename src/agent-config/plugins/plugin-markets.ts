@@ -1,9 +1,9 @@
 import { html, nothing } from 'lit-html'
 import { listOf } from '../../shell/border'
 import { choiceField, optionsOf, switchField, textField } from '../../shell/frame/fields'
-import { iconButton } from '../../shell/frame/parts'
+import { iconButton, note } from '../../shell/frame/parts'
 import { openConfigPage } from '../config-page'
-import { action, cards, codeField, inSteps, note, unread } from '../config-views'
+import { action, cards, codeField, inSteps, unread } from '../config-views'
 import { scopeLabels } from '../scopes'
 import type { MarketResult, NativeMarket, NativeMarketCatalog } from './records'
 

@@ -3,10 +3,10 @@ import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { listOf } from '../../shell/border'
 import { choiceField, switchField, typed } from '../../shell/frame/fields'
-import { emptyState, iconButton } from '../../shell/frame/parts'
+import { emptyState, iconButton, note } from '../../shell/frame/parts'
 import { dotted } from '../../shell/text'
 import { openConfigPage } from '../config-page'
-import { action, inSteps, note, unread } from '../config-views'
+import { action, inSteps, unread } from '../config-views'
 import type { NativePlugin, PluginConfigField, PluginConfigForm, PluginConfigResult } from './records'
 
 /** The options that a plugin declares, as a form. Only what the person has touched is sent. */

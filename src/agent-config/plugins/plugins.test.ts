@@ -1,6 +1,5 @@
 import { assert, test } from 'vitest'
 import {
-  choose,
   claudeHost,
   count,
   fieldValue,
@@ -54,7 +53,7 @@ test('a command runs only with its consent, which is no double tap, and is spent
   }
   await app.tap('从已配置市场安装')
   await app.tap('选择安装')
-  await choose(app, 'plugin-scope', '用户级')
+  await app.choose('#plugin-scope', '用户级')
 
   await app.tap('确认安装')
   await app.sees('fetch <b>x</b>', '.plugin-consent')
@@ -116,7 +115,7 @@ test('a marketplace is added with what was typed, and a removal from the wrong s
   await app.tap('移除此市场')
   await app.tap('确认卸载关联插件并删除数据')
   assert.isTrue(isDisabled(app, '确认移除市场'), 'no scope is chosen')
-  await choose(app, 'market-scope', '项目本地')
+  await app.choose('#market-scope', '项目本地')
   assert.isTrue(isDisabled(app, '确认移除市场'), 'the yes was for another scope')
   await app.tap('确认卸载关联插件并删除数据')
   await app.tap('确认移除市场')

@@ -4,10 +4,10 @@ import { listOf } from '../../shell/border'
 import { disclosure } from '../../shell/frame/disclosure'
 import { tabs } from '../../shell/frame/fields'
 import { type Load, pageLoad } from '../../shell/frame/loads'
-import { emptyState } from '../../shell/frame/parts'
+import { emptyState, note } from '../../shell/frame/parts'
 import { dotted, labelOf } from '../../shell/text'
 import { openConfigPage } from '../config-page'
-import { cards, inSteps, note, type Steps, unread } from '../config-views'
+import { cards, inSteps, type Steps, unread } from '../config-views'
 import type {
   DiagnosticsSection,
   NativeDiagnosticList,

@@ -4,9 +4,10 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { listOf } from '../../shell/border'
 import { disclosure } from '../../shell/frame/disclosure'
 import { gradually } from '../../shell/frame/gradually'
+import { note } from '../../shell/frame/parts'
 import { dotted } from '../../shell/text'
 import { openConfigPage } from '../config-page'
-import { inSteps, note, type Steps, unread } from '../config-views'
+import { inSteps, type Steps, unread } from '../config-views'
 import type { NativeDiff, NativeDiffFile } from './records'
 
 const linesAtOnce = 200

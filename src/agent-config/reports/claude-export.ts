@@ -1,13 +1,13 @@
 import { html, nothing } from 'lit-html'
 import { fileSize } from '../../files/file-size'
 import { openTextDocument } from '../../files/text/text-reader'
-import { commandButton } from '../../shell/frame/parts'
+import { commandButton, note } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
 import { dotted, writeClipboard } from '../../shell/text'
 import { nativeCall } from '../../shell/transport'
 import type { DocumentPayload } from '../../shell/types'
 import { openConfigPage } from '../config-page'
-import { action, note } from '../config-views'
+import { action } from '../config-views'
 import type { NativeExport } from './records'
 
 /** Bytes. A phone's clipboard takes little more. */

@@ -1,6 +1,6 @@
 import { assert, test } from 'vitest'
 import { addSession } from '../../../practice/connector/world'
-import { choose, claudeHost, dialogClosed, fieldValue, sent } from '../../../practice/harness/config-pages'
+import { claudeHost, dialogClosed, fieldValue, sent } from '../../../practice/harness/config-pages'
 import { openApp } from '../../../practice/open-app'
 
 test('unsaved choices come back from every linked page, and survive a save on a dead line', async () => {
@@ -8,12 +8,12 @@ test('unsaved choices come back from every linked page, and survive a save on a 
   const app = await openApp(host, { session: 's1' })
   await app.tap('#quick-model')
   await app.sees('原生当前：cedar-4')
-  await choose(app, 'claude-model', '手动填写模型')
+  await app.choose('#claude-model', '手动填写模型')
   await app.type('#claude-model-name', ' my-model ')
-  await choose(app, 'claude-effort', 'max')
-  await choose(app, 'claude-permission', 'Bypass')
-  await choose(app, 'claude-style', '简洁')
-  await choose(app, 'claude-mode', '计划')
+  await app.choose('#claude-effort', 'max')
+  await app.choose('#claude-permission', 'Bypass')
+  await app.choose('#claude-style', '简洁')
+  await app.choose('#claude-mode', '计划')
 
   host.hold('POST /sessions/s1/models') // a slow line: the page comes back before its catalogue
   for (const link of [
@@ -69,7 +69,7 @@ test('a save before the catalogue changes nothing that the host has not offered 
   // The catalogue arrives while a name is being typed: the field stays, though the list knows the name.
   await app.tap('#quick-model')
   await app.type('#claude-model-name', 'willow-4')
-  await choose(app, 'claude-effort', 'high')
+  await app.choose('#claude-effort', 'high')
   app.find('#claude-model-name').focus()
   release()
   await app.sees('所选风格已不在原生目录中')

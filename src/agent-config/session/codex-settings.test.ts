@@ -1,5 +1,5 @@
 import { assert, test } from 'vitest'
-import { choose, dialogClosed, fieldValue, sent } from '../../../practice/harness/config-pages'
+import { dialogClosed, fieldValue, sent } from '../../../practice/harness/config-pages'
 import { startHost } from '../../../practice/host'
 import { openApp } from '../../../practice/open-app'
 
@@ -10,7 +10,7 @@ test('settings that are saved during a turn wait for its end, and can be cancell
   const app = await openApp(host, { session: 's1' })
   const saveEffort = async (effort: string) => {
     await app.sees('原生供应商')
-    await choose(app, 'config-effort', effort)
+    await app.choose('#config-effort', effort)
     await app.tap('保存并应用')
     await dialogClosed(app)
     await app.sees(`${effort} · 待生效`, '#subtitle')
@@ -45,23 +45,23 @@ test('a gateway model is saved as a binding, and one that fails comes back with 
   const app = await openApp(host, { session: 's1' })
   const bindings = () => host.requests.filter(({ call }) => call === 'PUT /sessions/s1/model-gateway')
   await app.tap('#quick-model')
-  await choose(app, 'config-source', '还没有模型')
+  await app.choose('#config-source', '还没有模型')
   await app.type('#config-custom-model', 'broken-1')
-  await choose(app, 'config-permissions', '只读')
+  await app.choose('#config-permissions', '只读')
   await app.tap('保存并应用')
   await app.sees('设置未生效：模型 broken-1 没有应答')
   await app.sees('broken-1 · 自定义', '#config-picker')
   assert.include(app.text('#config-picker'), '还没有模型')
   assert.equal(fieldValue(app, '#config-permissions'), 'read-only')
 
-  await choose(app, 'config-model', '手动输入模型…')
+  await app.choose('#config-model', '手动输入模型…')
   await app.type('#config-custom-model', 'sprout-9')
   await app.tap('保存并应用')
   await app.waitFor(() => app.text('#subtitle') === 'Codex · sprout-9 · high')
 
   await app.tap('#quick-model')
-  await choose(app, 'config-source', '沿用原生配置')
-  await choose(app, 'config-model', 'Atlas 5 Mini')
+  await app.choose('#config-source', '沿用原生配置')
+  await app.choose('#config-model', 'Atlas 5 Mini')
   await app.tap('保存并应用')
   await dialogClosed(app)
   assert.include(bindings()[2]?.body, { model: '', nativeModel: 'atlas-5-mini', effort: 'low' })

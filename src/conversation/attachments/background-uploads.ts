@@ -9,7 +9,7 @@ import type { IconName } from '../../shell/frame/icons'
 import { icon } from '../../shell/frame/icons'
 import { repeatLoad } from '../../shell/frame/loads'
 import { toast } from '../../shell/frame/notices'
-import { commandButton, emptyState, iconButton } from '../../shell/frame/parts'
+import { commandButton, emptyState, iconButton, note } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
 import { activeServerProfile } from '../../shell/host'
 import { store } from '../../shell/store'
@@ -148,7 +148,7 @@ function taskView(task: NativeUploadTask, refresh: () => void) {
       ${time ? timeOfDay(time) : nothing}
       ${running && globalThis.Native?.cancelGlobalUpload ? cancelButton() : nothing}
     </header>
-    ${detail ? html`<p class="note">${detail}</p>` : nothing}
+    ${note(detail)}
     ${measured ? html`<progress max="100" value=${Number(percent) || 0} aria-label="上传进度"></progress>` : nothing}
     ${saved.filter(path => path !== undefined).map(savedPath)}
     ${attachButton(task, refresh)}

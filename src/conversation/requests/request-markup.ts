@@ -4,6 +4,7 @@ import type { IconName } from '../../shell/frame/icons'
 import { icon } from '../../shell/frame/icons'
 import { toast } from '../../shell/frame/notices'
 import { choice } from '../../shell/frame/option-picker'
+import { note } from '../../shell/frame/parts'
 import { outwardLink, webAddress } from '../../shell/links'
 import { store } from '../../shell/store'
 import type {
@@ -86,7 +87,7 @@ function questionsHtml(
   }
   return html`<form class="approval question-form" novalidate @submit=${submit}>
     <h3>${icon('message-circle-question')}等待回答</h3>
-    ${description ? html`<p class="note">${description}</p>` : nothing}${nativeDialogHelp(helpUrl)}
+    ${note(description)}${nativeDialogHelp(helpUrl)}
     ${questions.map((question, position) => {
       const write = (text: string) => {
         store.questionDrafts.set(key, texts().with(position, text))

@@ -1,7 +1,6 @@
 import { html } from 'lit-html'
-import { note } from '../../agent-config/config-views'
 import { closeModal, openPage } from '../../shell/frame/dialog'
-import { commandButton } from '../../shell/frame/parts'
+import { commandButton, note } from '../../shell/frame/parts'
 import { showSidebar } from '../../shell/frame/views'
 import { hooks } from '../../shell/hooks'
 import { activeServerProfile } from '../../shell/host'

@@ -7,14 +7,13 @@ import {
   openTool,
   sendToGroup,
 } from '../../../practice/harness/group-steps'
-import { choose } from '../../../practice/harness/server-steps'
 import { cached } from '../../shell/sync/cache'
 
 test('a save is a success only when the host reports what was sent', async () => {
   const { app, host, group } = await openGroup()
   await sendToGroup(app, '查一下')
   await openTool(app, '#group-settings')
-  await choose(app, 'group-paused', '暂停派发')
+  await app.choose('#group-paused', '暂停派发')
   host.fail(`PATCH ${groupPath}`, 200) // it answers, and changes nothing
   await app.tap('#group-settings-save')
   await app.sees('未确认保存成功', '#form-error')

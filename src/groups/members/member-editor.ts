@@ -1,5 +1,4 @@
 import { html, nothing } from 'lit-html'
-import { note } from '../../agent-config/config-views'
 import { effectiveSessionSettings, settingsSubmissionNotice } from '../../agent-config/effective-settings'
 import {
   releasePendingSettingsView,
@@ -13,7 +12,7 @@ import { closeForGood, closeModal, openPage } from '../../shell/frame/dialog'
 import { choiceField, optionsOf, tabs, textField } from '../../shell/frame/fields'
 import { pageLoad } from '../../shell/frame/loads'
 import { toast } from '../../shell/frame/notices'
-import { commandButton, inlineConfirm } from '../../shell/frame/parts'
+import { commandButton, inlineConfirm, note } from '../../shell/frame/parts'
 import { openSession } from '../../shell/open-session'
 import { route } from '../../shell/route'
 import { agentName } from '../../shell/store'

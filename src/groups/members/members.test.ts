@@ -1,6 +1,5 @@
 import { assert, test } from 'vitest'
 import { groupPath, openGroup } from '../../../practice/harness/group-steps'
-import { choose } from '../../../practice/harness/server-steps'
 
 const member = `${groupPath}/members/s1`
 
@@ -9,14 +8,14 @@ test('the editor sends only what has changed, and settings wait while the member
   const { app, host, group, bodies } = await openGroup({}, { sessions })
   await app.tap('#group-members')
   await app.tap('阿青的设置')
-  await choose(app, 'group-edit-color', '琥珀')
+  await app.choose('#group-edit-color', '琥珀')
   await app.tap('#group-edit-save')
   await app.tap('阿青的设置')
   assert.equal(group.members[0]!.color, '#d18a39')
   assert.isEmpty(bodies(`POST ${member}/config`))
 
   await app.tap('权限')
-  await choose(app, 'group-edit-sandbox', '完全访问')
+  await app.choose('#group-edit-sandbox', '完全访问')
   await app.tap('#group-edit-save')
   await app.sees('设置已托管', '#toast')
   assert.deepEqual(bodies(`POST ${member}/config`), [{ sandbox: 'danger-full-access', approval: 'never' }])
@@ -25,7 +24,7 @@ test('the editor sends only what has changed, and settings wait while the member
   await app.tap('阿青的设置')
   await app.sees('已保存，下一轮生效')
   await app.tap('模型')
-  await choose(app, 'group-edit-source', '沿用原生配置')
+  await app.choose('#group-edit-source', '沿用原生配置')
   await app.tap('#group-edit-save')
   await host.received('PUT /sessions/s1/model-gateway')
   assert.hasAllKeys(bodies('PUT /sessions/s1/model-gateway')[0], ['model', 'nativeModel'])

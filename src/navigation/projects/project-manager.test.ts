@@ -1,7 +1,6 @@
 import { assert, test } from 'vitest'
 import { type HostThread, madeUpThread } from '../../../practice/connector/threads/threads'
 import { bodiesOf, requestsOf, textsOf } from '../../../practice/harness/navigation-steps'
-import { choose } from '../../../practice/harness/server-steps'
 import { startHost } from '../../../practice/host'
 import { openApp } from '../../../practice/open-app'
 
@@ -9,7 +8,7 @@ async function openManager(threads: HostThread[]) {
   const host = startHost({ sessions: [], threads })
   const app = await openApp(host)
   await app.tap('#home-projects')
-  await choose(app, 'home-session-agent', 'Codex')
+  await app.choose('#home-session-agent', 'Codex')
   await app.tap('#home-session-next')
   return { host, app }
 }

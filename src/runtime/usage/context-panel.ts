@@ -2,7 +2,7 @@ import { html, nothing } from 'lit-html'
 import { listOf } from '../../shell/border'
 import { openPage } from '../../shell/frame/dialog'
 import { pageLoad } from '../../shell/frame/loads'
-import { commandButton, errorLine, iconButton } from '../../shell/frame/parts'
+import { commandButton, errorLine, iconButton, note } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
 import { route } from '../../shell/route'
 import { hostNow, isClaude, store } from '../../shell/store'
@@ -14,7 +14,7 @@ import { contextInfo } from './context-info'
 import { nativeStateView } from './native-state'
 import { showClaudeRuntimeSettings } from './runtime-settings'
 import { showClaudeUsage } from './usage-panel'
-import { figure, meter, note, precision, tokens } from './usage-parts'
+import { figure, meter, precision, tokens } from './usage-parts'
 
 /** How full the agent's context is. Claude Code is asked for its own count, except on the way back here. */
 export function showContext(sid: string, { refresh = true } = {}): void {

@@ -1,9 +1,10 @@
 import { html, nothing } from 'lit-html'
 import { listOf } from '../../shell/border'
+import { note } from '../../shell/frame/parts'
 import { dotted } from '../../shell/text'
 import type { TokenUsage } from '../../shell/types'
 import { dateTime, isNumber, percentage } from './usage-formats'
-import { figure, note, section, tokens } from './usage-parts'
+import { figure, section, tokens } from './usage-parts'
 
 // What Claude Code has last reported of its limits and of its own settings.
 

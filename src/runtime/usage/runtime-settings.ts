@@ -3,14 +3,14 @@ import { closeModal, openPage } from '../../shell/frame/dialog'
 import { choiceField, optionsOf, switchField } from '../../shell/frame/fields'
 import { pageLoad } from '../../shell/frame/loads'
 import { toast } from '../../shell/frame/notices'
-import { commandButton, errorLine } from '../../shell/frame/parts'
+import { commandButton, errorLine, note } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
 import { drawDelivery, localMessage, outbox, persistOutbox } from '../../shell/sync/sending/outbox'
 import { flushOutbox } from '../../shell/sync/sending/submit'
 import { messageId } from '../../shell/text'
 import { type CommandCatalog, readCatalog } from '../commands/command-catalog'
 import { listen } from '../news'
-import { backToContext, note, section } from './usage-parts'
+import { backToContext, section } from './usage-parts'
 
 const smallestWindow = 100_000
 const largestWindow = 1_000_000

@@ -5,7 +5,7 @@ import { openPage } from '../../shell/frame/dialog'
 import { disclosure } from '../../shell/frame/disclosure'
 import { icon } from '../../shell/frame/icons'
 import { pageLoad } from '../../shell/frame/loads'
-import { errorLine, iconButton } from '../../shell/frame/parts'
+import { errorLine, iconButton, note } from '../../shell/frame/parts'
 import { route } from '../../shell/route'
 import { hostNow, store } from '../../shell/store'
 import { elapsedDuration } from '../../shell/text'
@@ -13,7 +13,7 @@ import { api } from '../../shell/transport'
 import { listen } from '../news'
 import { nativeStateView } from './native-state'
 import { count, dateTime, dollars, isNumber, minorUnits } from './usage-formats'
-import { backToContext, figure, meter, note, section } from './usage-parts'
+import { backToContext, figure, meter, section } from './usage-parts'
 
 /** Claude Code's own account of what a session has cost, and of the subscription's limits. */
 interface NativeUsageReport {

@@ -22,10 +22,6 @@ export function figure(name: string, value: unknown, tone: '' | 'wait' | 'bad' =
   return html`<div class="figure"><span>${name}</span><span class="mono ${tone}">${value}</span></div>`
 }
 
-export function note(text: string | false | undefined) {
-  return text ? html`<p class="note">${text}</p>` : nothing
-}
-
 export function meter(label: string, percent: number | undefined) {
   if (!isNumber(percent)) return nothing
   return html`<progress max="100" value=${percent} aria-label=${label}></progress>`

@@ -5,7 +5,7 @@ import type { DiagnosisCheck, DiagnosisStage, ServerProfile } from '../../shell/
 import { dateAndTime } from '../../shell/dates'
 import { openPage } from '../../shell/frame/dialog'
 import { icon } from '../../shell/frame/icons'
-import { commandButton, iconButton } from '../../shell/frame/parts'
+import { commandButton, iconButton, note } from '../../shell/frame/parts'
 import { copyText, dotted } from '../../shell/text'
 import { nativeCall } from '../../shell/transport'
 import { amount } from '../host-values'
@@ -113,7 +113,7 @@ function checkView(check: DiagnosisCheck) {
   const advice = html`<p class=${failed ? 'banner bad' : 'note'}>${dotted(...diagnosisFor(check))}</p>`
   return html`<li>
     ${mark}<b>${name}</b><span class="note mono">${amount(elapsedMs)} ms</span>
-    ${detail ? html`<p class="note">${detail}</p>` : nothing}
+    ${note(detail)}
     ${state === 'passed' ? nothing : advice}
   </li>`
 }

@@ -1,7 +1,6 @@
 import { assert, test } from 'vitest'
 import {
   cardOf,
-  choose,
   chooseFromMenu,
   openServers,
   openWorkspace,
@@ -16,10 +15,10 @@ test('a refused form keeps what was typed, and a saved password is kept by the n
   const { app, native } = await openServers()
   const value = (id: string) => app.find<HTMLInputElement>(`#profile-${id}`).value
   await app.tap('#server-add')
-  await choose(app, 'profile-system', 'Windows · WSL2')
+  await app.choose('#profile-system', 'Windows · WSL2')
   assert.equal(value('agent-port'), '18867')
   await app.type('#profile-agent-port', '2222')
-  await choose(app, 'profile-system', 'Linux')
+  await app.choose('#profile-system', 'Linux')
   const typed = { name: ' 构建机 ', host: 'build.invalid', port: '22.5', password: 'sesame 9' }
   for (const [id, text] of Object.entries(typed)) await app.type(`#profile-${id}`, text)
   await app.tap('#profile-save')

@@ -7,11 +7,6 @@ import { type App, openApp } from '../../../practice/open-app'
 const webhook = 'https://robots.example.net/new'
 const typed = (app: App, name: string) => app.find<HTMLInputElement>(`#robot-editor [name=${name}]`).value
 
-async function choose(app: App, list: string, option: string): Promise<void> {
-  await app.tap(list)
-  await app.tap(option)
-}
-
 test('a robot is refused, corrected and made once, and an edit keeps its secret until that is cleared', async () => {
   const host = startHost({ sessions: [], projects: [{ id: 'p1', name: 'acme', path: '/acme' }] })
   const { robots } = host.world.officePush
@@ -26,7 +21,7 @@ test('a robot is refused, corrected and made once, and an edit keeps its secret 
   await app.type('[name=secret]', '密钥')
   await app.tap('保存')
   await app.sees('请填写名称、项目', '#robot-error')
-  await choose(app, '项目：未选择', 'acme')
+  await app.choose('项目', 'acme')
   await app.tap('保存')
   await app.sees('必须是 HTTPS', '#robot-error')
 
@@ -74,8 +69,8 @@ test('no secret goes to another robot or unseen, a lost project is asked for, an
   await app.type('[name=name]', '新群')
   await app.type('[name=webhook]', webhook)
   await app.type('[name=secret]', '看不见的密钥')
-  await choose(app, '平台：飞书', '企业微信')
-  await choose(app, '项目：未选择', 'billing')
+  await app.choose('平台', '企业微信')
+  await app.choose('项目', 'billing')
   await app.tap('保存')
   await app.sees('新群', '#office-push')
   assert.include([...robots.values()].at(-1), { platform: 'wecom', secret: '' })

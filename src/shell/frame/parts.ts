@@ -122,6 +122,11 @@ export function searchField({ id, label, placeholder = label, value, input }: Se
     @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && event.preventDefault()}></label>`
 }
 
+/** A quiet remark, if there is one. */
+export function note(text: unknown) {
+  return text ? html`<p class="note">${text}</p>` : nothing
+}
+
 /** A symbol, a sentence, at most one button. */
 export function emptyState(
   symbol: IconName,

@@ -1,6 +1,5 @@
 import { assert, test } from 'vitest'
 import {
-  choose,
   openServers,
   openWorkspace,
   runHasEnded,
@@ -17,7 +16,7 @@ test('what is typed stays with its own server until it is saved there', async ()
   const value = (selector: string) => app.find<HTMLInputElement>(selector).value
   await openWorkspace(app, 'phone', '配置', codex)
   await app.type('#codex-model', 'atlas-6')
-  await choose(app, 'codex-effort', 'high')
+  await app.choose('#codex-effort', 'high')
   await tapThrough(app, '#setup-back', '#setup-back')
   await openWorkspace(app, 'b', '配置', codex)
   assert.equal(value('#codex-model'), '')
@@ -25,7 +24,7 @@ test('what is typed stays with its own server until it is saved there', async ()
   await openWorkspace(app, 'phone', '配置', codex)
   const release = native.hold('remoteSetup phone configure-codex')
   await app.tap('保存 Codex 参数')
-  await choose(app, 'codex-effort', 'low')
+  await app.choose('#codex-effort', 'low')
   release()
   await runHasEnded(app)
   assert.include(records.codex, { model: 'atlas-6', model_reasoning_effort: 'high' })

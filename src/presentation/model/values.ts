@@ -2,6 +2,10 @@ import { getAttr, type XmlElement } from './package/xml-tree'
 
 export const emuPerInch = 914400
 
+/** Halves go up: −2.5 becomes −2. */
+export const roundEmu = (length: number) => Math.round(length)
+export const inchesToEmu = (inches: number) => roundEmu(inches * emuPerInch)
+
 export interface RectFractions {
   left: number
   top: number

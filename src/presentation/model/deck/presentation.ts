@@ -22,10 +22,17 @@ interface PartSize {
   type?: string
 }
 
-/** What drawing needs of the presentation's part. The rest, such as the notes, is not read and so refuses no deck. */
+interface ListedPart {
+  id: number
+  rId: string
+}
+
 interface PresentationInfo {
-  slideRelIds: string[]
+  slideMasters: ListedPart[]
+  slides: ListedPart[]
+  notesMaster: { rId: string } | null
   slideSize: PartSize | null
+  notesSize: PartSize | null
 }
 
 /** Opens a deck. What its parts hold is read when it is asked for. */
@@ -57,7 +64,7 @@ function buildSlideList(deck: Package): SlideHandle[] {
   const rels = deck.getRels(presentationPartName)
   if (!root || !rels) return []
   const byId = new Map(rels.items.toReversed().map(item => [item.id, item]))
-  return readPresentation(root).slideRelIds.map(rId => {
+  return readPresentation(root).slides.map(({ rId }) => {
     const found = byId.get(rId)
     if (!found) throw new Error(`presentation.xml.rels missing entry for ${rId}`)
     const partName = resolveRelationshipTarget(presentationPartName, found.target)
@@ -85,23 +92,34 @@ export function getPresentationRoot(deck: Package): XmlElement | null {
   return part && parseXmlCached(part.data)
 }
 
-function readPresentation(root: XmlElement): PresentationInfo {
+/** Only what drawing needs is required: a fault in the notes, or a missing id, refuses no deck. */
+export function readPresentation(root: XmlElement): PresentationInfo {
   requirePml(root, 'presentation')
-  const slideRelIds = findPmlChildren(findPmlChild(root, 'sldIdLst'), 'sldId').map(element => {
-    const rId = getRelAttr(element, 'id')
-    if (rId === null) throw new Error('<p:sldId>: missing r:id attribute')
-    return rId
-  })
-  return { slideRelIds, slideSize: readSlideSize(root) }
+  const entries = (name: string) => findPmlChildren(findPmlChild(root, `${name}Lst`), name)
+  const slides = entries('sldId').flatMap(listedPart)
+  if (slides.length < entries('sldId').length) throw new Error('<p:sldId>: missing r:id attribute')
+  const slideSize = readSize(findPmlChild(root, 'sldSz'))
+  if (!slideSize && findPmlChild(root, 'sldSz')) throw new Error('<sldSz>: missing cx/cy attribute')
+  const [notes] = entries('notesMasterId').flatMap(listedPart)
+  return {
+    slideMasters: entries('sldMasterId').flatMap(listedPart),
+    slides,
+    notesMaster: notes ? { rId: notes.rId } : null,
+    slideSize,
+    notesSize: readSize(findPmlChild(root, 'notesSz')),
+  }
 }
 
-function readSlideSize(root: XmlElement): PartSize | null {
-  const element = findPmlChild(root, 'sldSz')
-  if (!element) return null
+function listedPart(element: XmlElement): ListedPart[] {
+  const rId = getRelAttr(element, 'id')
+  return rId === null ? [] : [{ id: Number.parseInt(getAttr(element, 'id') ?? '', 10), rId }]
+}
+
+function readSize(element: XmlElement | null): PartSize | null {
   const cx = getAttr(element, 'cx')
   const cy = getAttr(element, 'cy')
   const type = getAttr(element, 'type')
-  if (cx === null || cy === null) throw new Error('<sldSz>: missing cx/cy attribute')
+  if (cx === null || cy === null) return null
   return { cx: Number.parseInt(cx, 10), cy: Number.parseInt(cy, 10), ...(type !== null && { type }) }
 }
 

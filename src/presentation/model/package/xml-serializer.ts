@@ -7,10 +7,14 @@ type Inherited = ReadonlyMap<string, string> | null
 const defaultDeclaration: XmlDeclaration = { version: '1.0', encoding: 'UTF-8', standalone: 'yes' }
 
 /** Writes a whole part; namespaces that a built tree has not declared are declared where they are first used. */
-export function serializeDocument({ decl, prolog, root, epilog }: XmlDocument): string {
+export function serializeDocument(
+  { decl, prolog, root, epilog }: XmlDocument,
+  { standaloneDeclaration = true } = {},
+): string {
   const known = new Map([['xml', Namespaces.xml]])
   const nodes = [...prolog, root, ...epilog].map(node => writeNode(node, known))
-  return writeDeclaration(decl ?? defaultDeclaration) + nodes.join('')
+  const declaration = decl ? writeDeclaration(decl) : standaloneDeclaration ? defaultXmlDeclaration() : ''
+  return declaration + nodes.join('')
 }
 
 /** Writes one element as it stands in its part, with no other declarations than its own. */

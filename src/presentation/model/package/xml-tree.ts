@@ -139,6 +139,15 @@ export function makeElement(name: QName, parts: Partial<Omit<XmlElement, 'kind' 
   return { kind: 'element', name, attrs, prefixDecls, children }
 }
 
+/** A copy that may be changed: a parsed tree is shared by all who read its part. */
+export function cloneElement({ name, attrs, prefixDecls, children }: XmlElement): XmlElement {
+  return makeElement(name, {
+    attrs: attrs.map(attr => ({ ...attr })),
+    prefixDecls: new Map(prefixDecls),
+    children: children.map(node => (isElement(node) ? cloneElement(node) : { ...node })),
+  })
+}
+
 export function makeAttr(name: QName | string, value: string): XmlAttribute {
   return { name: typeof name === 'string' ? qname('', name, '') : name, value }
 }

@@ -12,7 +12,13 @@ import {
   type XmlElement,
 } from '../package/xml-tree'
 import type { RectFractions } from '../values'
-import { type GradientSpec, type PatternSpec, readGradientFill, readPatternFill } from './fills'
+import {
+  type GradientSpec,
+  type PatternOptions,
+  type PatternSpec,
+  readGradientFill,
+  readPatternFill,
+} from './fills'
 import {
   type BlipFillMode,
   type DuotoneColors,
@@ -59,7 +65,8 @@ export const getSlideBackgroundGradient = (slide: SlideHandle) => readGradient(l
 export const getLayoutBackgroundGradient = (layout: LayoutHandle) => readGradient(levelOf(layout))
 export const getMasterBackgroundGradient = (layout: LayoutHandle) => readGradient(masterLevel(layout))
 
-export const getSlideBackgroundPattern = (slide: SlideHandle) => readPattern(levelOf(slide))
+export const getSlideBackgroundPattern = (slide: SlideHandle, options?: PatternOptions) =>
+  readPattern(levelOf(slide), options)
 export const getLayoutBackgroundPattern = (layout: LayoutHandle) => readPattern(levelOf(layout))
 export const getMasterBackgroundPattern = (layout: LayoutHandle) => readPattern(masterLevel(layout))
 
@@ -117,9 +124,9 @@ function readGradient(level: Level | null): GradientSpec | null {
   return fill && level ? readGradientFill(fill, level.context) : null
 }
 
-function readPattern(level: Level | null): PatternSpec | null {
+function readPattern(level: Level | null, options?: PatternOptions): PatternSpec | null {
   const fill = findFill(level, 'pattFill')
-  return fill && level ? readPatternFill(fill, level.context) : null
+  return fill && level ? readPatternFill(fill, level.context, options) : null
 }
 
 function readImage(level: Level | null): Uint8Array | null {

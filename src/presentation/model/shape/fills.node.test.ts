@@ -102,6 +102,7 @@ test('pattern colours and opacity are read with the fill', () => {
     foreground: '#70AD47',
     background: '#FFFFFF',
   })
+  assert.equal(getPatternFillEffective(pattern, { preserveTheme: true })?.foreground, 'tx1')
   assert.equal(getFillOpacityEffective(glass), 0.25)
   assert.equal(getFillOpacityEffective(pattern), null)
 })

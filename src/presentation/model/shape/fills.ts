@@ -10,6 +10,7 @@ import { getThemeContext, type ThemeContext } from '../color/theme'
 import type { ShapeHandle, ShapeSnapshot } from '../deck/handles'
 import { memberElements } from '../deck/shape-tree'
 import {
+  childElements,
   dmlChildren,
   findDmlChild,
   findDmlChildren,
@@ -59,6 +60,11 @@ export interface PatternSpec {
   background: string
 }
 
+export interface PatternOptions {
+  /** A plain colour of the theme comes as the name of its slot. */
+  preserveTheme?: boolean
+}
+
 const fillKinds = new Map<string, Exclude<ShapeFill['kind'], 'background' | 'inherit'>>([
   ['noFill', 'none'],
   ['solidFill', 'solid'],
@@ -103,10 +109,10 @@ export function getGradientFillEffective(shape: ShapeHandle): GradientSpec | nul
   return readGradientFill(effectiveFill(shape, 'gradFill'), getThemeContext(shape.slide))
 }
 
-export function getPatternFillEffective(shape: ShapeHandle): PatternSpec | null {
+export function getPatternFillEffective(shape: ShapeHandle, options?: PatternOptions): PatternSpec | null {
   const fill = effectiveFill(shape, 'pattFill')
   if (!fill) return null
-  const pattern = readPatternFill(fill, getThemeContext(shape.slide))
+  const pattern = readPatternFill(fill, getThemeContext(shape.slide), options)
   return isPatternPreset(pattern.preset) ? pattern : { ...pattern, preset: 'pct50' }
 }
 
@@ -258,11 +264,16 @@ function readStop(stop: XmlElement, context: ThemeContext | null): GradientStop[
 }
 
 /** The preset is as the file has it; "pct50" stands for a missing one. */
-export function readPatternFill(fill: XmlElement, { theme, colorMap }: ThemeContext): PatternSpec {
+export function readPatternFill(
+  fill: XmlElement,
+  { theme, colorMap }: ThemeContext,
+  { preserveTheme }: PatternOptions = {},
+): PatternSpec {
   const colorOf = (name: string) => {
     for (const color of dmlChildren(findDmlChild(fill, name))) {
-      const resolved = resolveColor(color, theme, colorMap)
-      if (resolved) return resolved
+      const keepsName = preserveTheme && color.name.localName === 'schemeClr' && !childElements(color).length
+      const found = (keepsName && getAttr(color, 'val')) || resolveColor(color, theme, colorMap)
+      if (found) return found
     }
     return null
   }

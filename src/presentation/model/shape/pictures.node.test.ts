@@ -90,6 +90,7 @@ test('an image is laid, cropped and recoloured as its fill says', () => {
   assert.deepEqual(getPictureCrop(tiled!), { left: 0.1, top: 0, right: 0, bottom: 0.2 })
   assert.deepEqual([getPictureAlpha(tiled!), getPictureBiLevel(tiled!)], [1, 25])
   assert.deepEqual(getPictureDuotone(tiled!), { firstColor: '#000000', secondColor: null })
+  assert.deepEqual(getPictureDuotone(tiled!, { resolveColors: false })?.colors, ['#000000', 'scheme:phClr'])
 })
 
 test('each level tells its own background, in the colours of the slide', () => {

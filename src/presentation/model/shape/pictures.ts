@@ -1,4 +1,10 @@
-import { findColors, resolveColor } from '../color/colors'
+import {
+  type ColorRef,
+  type ColorTransform,
+  findColors,
+  readColorTransforms,
+  resolveColor,
+} from '../color/colors'
 import { getThemeContext, type ThemeContext } from '../color/theme'
 import type { ShapeHandle } from '../deck/handles'
 import {
@@ -30,6 +36,7 @@ import {
   type TileAlignment,
   type TileFlip,
 } from '../values'
+import { checkColorToken } from '../vocabularies'
 import { getImageFillEffective } from './fills'
 import { findGraphicData } from './shapes'
 
@@ -198,8 +205,30 @@ export function getPictureBiLevel(shape: ShapeHandle): number | null {
   return threshold === null ? null : threshold * 100
 }
 
-export function getPictureDuotone(shape: ShapeHandle): DuotoneColors | null {
-  return readDuotone(getPictureBlip(shape), getThemeContext(shape.slide))
+/** The two colours as the file names them, so that they follow a change of theme. */
+interface DuotoneRefs {
+  kind: 'duotone'
+  colors: (ColorRef | { color: ColorRef; colorTransforms: ColorTransform[] })[]
+}
+
+export function getPictureDuotone(shape: ShapeHandle): DuotoneColors | null
+export function getPictureDuotone(shape: ShapeHandle, options: { resolveColors: false }): DuotoneRefs | null
+export function getPictureDuotone(shape: ShapeHandle, { resolveColors = true } = {}) {
+  const blip = getPictureBlip(shape)
+  return resolveColors ? readDuotone(blip, getThemeContext(shape.slide)) : readDuotoneRefs(blip)
+}
+
+function readDuotoneRefs(blip: XmlElement | null): DuotoneRefs | null {
+  const duotone = findDmlChild(blip, 'duotone')
+  const colors = (duotone ? findColors(duotone) : []).flatMap(element => {
+    const prefix = { schemeClr: 'scheme:', srgbClr: '#' }[element.name.localName]
+    const written = prefix && checkColorToken(prefix + getAttr(element, 'val'))
+    const color = written || checkColorToken(resolveColor({ ...element, children: [] }) ?? '')
+    if (!color) return []
+    const colorTransforms = readColorTransforms(element)
+    return [colorTransforms.length ? { color, colorTransforms } : color]
+  })
+  return colors.length < 2 ? null : { kind: 'duotone', colors: colors.slice(0, 2) }
 }
 
 export function readDuotone(
@@ -216,10 +245,14 @@ export function readDuotone(
 }
 
 /** The part of the chart that a graphic frame names; null for every other shape. */
-export function getFrameChartPartName({ slide, element, snapshot }: ShapeHandle): string | null {
+export function getFrameChartPart({
+  slide,
+  element,
+  snapshot,
+}: ShapeHandle): { partName: string; rId: string } | null {
   if (snapshot.kind !== 'graphicFrame') return null
   const chart = findChild(findGraphicData(element), qname('c', 'chart', Namespaces.chart))
   const rId = getRelAttr(chart, 'id')
   const found = slide.package.getRels(slide.partName)?.items.find(item => item.id === rId)
-  return found ? resolveRelationshipTarget(slide.partName, found.target) : null
+  return found ? { partName: resolveRelationshipTarget(slide.partName, found.target), rId: found.id } : null
 }

@@ -14,6 +14,8 @@ import {
 } from '../package/xml-tree'
 import { type GradientSpec, readGradientFill } from '../shape/fills'
 import { resolveStyleMatrixRef } from '../shape/style-matrix'
+import { getEndParagraphFormat } from '../text/own-values'
+import { alignmentNames, type TextAlign } from '../text/paragraph-format'
 import { type RunEntry, type RunFormat, readRunEntries } from '../text/run-format'
 import { getParagraphs, getTextBodyOf, getTextItems, imagesOf, linkOf } from '../text/text-bodies'
 import {
@@ -54,7 +56,9 @@ export interface TableBackground {
 type CellEntry = RunEntry & { clickAction?: ClickAction; tooltip?: string }
 
 export interface CellParagraph {
+  align: TextAlign | null
   elements: CellEntry[]
+  endFormat: RunFormat | null
 }
 
 // Text
@@ -65,7 +69,9 @@ export function getCellParagraphs(cell: CellHandle): CellParagraph[] {
   return (body ? getParagraphs(body) : []).map(paragraph => {
     const items = getTextItems(paragraph)
     return {
+      align: alignmentNames.get(getAttr(findDmlChild(paragraph, 'pPr'), 'algn')) ?? null,
       elements: readRunEntries(paragraph).map((entry, index) => withLink(entry, cell, items[index]!)),
+      endFormat: getEndParagraphFormat(paragraph),
     }
   })
 }
@@ -140,8 +146,8 @@ function readCellTextStyle(textStyle: XmlElement, { theme, colorMap }: ThemeCont
 
 const deckStyles = new WeakMap<XmlElement, Map<string, XmlElement>>()
 
-/** The styles that the deck itself carries, by upper-case id. */
-function getDeckTableStyles(deck: Package): Map<string, XmlElement> | null {
+/** The styles that the deck itself carries, by upper-case id, and the one that it gives to new tables. */
+export function getDeckTableStyles(deck: Package) {
   const partName = relatedPartName(deck, '/ppt/presentation.xml', RelationshipType.tableStyles)
   const part = partName === null ? null : deck.getPart(partName)
   const root = part && parseXmlCached(part.data)
@@ -155,7 +161,7 @@ function getDeckTableStyles(deck: Package): Map<string, XmlElement> | null {
     }
     deckStyles.set(root, styles)
   }
-  return styles
+  return { styles, defaultId: styleKey(getAttr(root, 'def')) }
 }
 
 const styleKey = (id: string | null) => id?.trim().toUpperCase() || null
@@ -166,7 +172,7 @@ const styleKey = (id: string | null) => id?.trim().toUpperCase() || null
  */
 function getTableStyle(frame: ShapeHandle): XmlElement | null {
   const id = styleKey(getTableStyleId(frame))
-  return id ? (getDeckTableStyles(frame.slide.package)?.get(id) ?? getBuiltinTableStyle(id)) : null
+  return id ? (getDeckTableStyles(frame.slide.package)?.styles.get(id) ?? getBuiltinTableStyle(id)) : null
 }
 
 /** The parts of the table's style that apply to a cell. A later one wins for all that it sets. */

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'vitest'
 import * as library from '../..'
 import { openTestSlide, testShape } from '../../test-deck'
+import { getRunFormatEffective } from './text-inheritance'
 
 const shapeOf = (paragraphs: string) =>
   openTestSlide(testShape({ text: `<a:bodyPr/>${paragraphs}` })).shapes[0]!
@@ -85,4 +86,17 @@ test('a shape tells what it states itself, and nothing of its placeholder on the
     library.getShapeXml(shapes[1]!),
     `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>${silent}`,
   )
+})
+
+test('a colour that stays a name keeps its transforms, and lends them to no other colour', () => {
+  const darker = '<a:schemeClr val="phClr"><a:lumMod val="75000"/></a:schemeClr>'
+  const stated = `<a:solidFill>${darker}</a:solidFill><a:effectLst><a:glow rad="9">${darker}</a:glow></a:effectLst>`
+  const shape = shapeOf(`<a:p><a:pPr><a:defRPr>${stated}</a:defRPr></a:pPr>
+    <a:r><a:rPr>${stated}</a:rPr><a:t>a</a:t></a:r>
+    <a:r><a:rPr><a:solidFill><a:srgbClr val="112233"/></a:solidFill></a:rPr><a:t>b</a:t></a:r></a:p>`)
+  const { glow, ...own } = library.getRunFormat(shape, 0, 0)!
+  assert.deepEqual(own, { color: 'phClr', colorTransforms: [{ kind: 'lumMod', value: 0.75 }] })
+  assert.deepEqual([glow?.color, glow?.colorTransforms], [own.color, own.colorTransforms])
+  const { color, colorTransforms } = getRunFormatEffective(shape, 0, 1)
+  assert.deepEqual([color, colorTransforms], ['#112233', undefined])
 })

@@ -1,4 +1,4 @@
-import { readColorAlpha, resolveColor } from '../color/colors'
+import { type ColorTransform, readColorAlpha, readColorTransforms, resolveColor } from '../color/colors'
 import type { ThemeContext } from '../color/theme'
 import {
   dmlChildren,
@@ -18,7 +18,7 @@ import {
   readEffectList,
 } from '../shape/effects'
 import type { GradientSpec, GradientStop, PatternSpec } from '../shape/fills'
-import { isTrue, parseIntOrNull, readPercentAttr, readRectFractions } from '../values'
+import { isTrue, parseIntOrNull, readPercentAttr, readRectFractions, withoutUndefined } from '../values'
 import { isPatternPreset } from '../vocabularies'
 
 /**
@@ -46,6 +46,8 @@ export interface RunFormat {
   cap?: 'none' | 'small' | 'all'
   highlight?: string
   color?: string
+  /** What is still to be done to a colour that has stayed a name. */
+  colorTransforms?: ColorTransform[]
   textFill?: TextFill
   font?: string
   fontEastAsian?: string
@@ -59,16 +61,20 @@ export interface RunFormat {
 
 export type TextFill = TextGradient | TextPattern | { kind: 'none' } | { kind: 'image'; bytes?: Uint8Array }
 type TextGradient = { kind: 'gradient' } & GradientSpec
-type TextPattern = { kind: 'pattern' } & PatternSpec
+type TextPattern = { kind: 'pattern' } & PatternSpec & {
+    foregroundTransforms?: ColorTransform[]
+    backgroundTransforms?: ColorTransform[]
+  }
 
 export interface TextOutline {
   widthEmu?: number
   color?: string
+  colorTransforms?: ColorTransform[]
   fill?: TextGradient
 }
 
 /** A text's effects are those of a shape, but never turn with one. */
-type TextEffect<Effect> = Omit<Effect, 'kind' | 'rotateWithShape'>
+type TextEffect<Effect> = Omit<Effect, 'kind' | 'rotateWithShape'> & { colorTransforms?: ColorTransform[] }
 
 /** One item of a paragraph. */
 export type RunEntry =
@@ -115,6 +121,7 @@ function readChildren(
   const highlight = readFillColor(child('highlight'), context)
   if (highlight?.startsWith('#')) format.highlight = highlight
   set(format, 'color', readFillColor(child('solidFill'), context))
+  set(format, 'colorTransforms', unresolvedColorTransforms(child('solidFill'), context) ?? null)
   set(format, 'textFill', readTextFill(element, context, images))
   if (child('uFillTx')) format.underlineColor = null
   else set(format, 'underlineColor', readFillColor(findDmlChild(child('uFill'), 'solidFill'), context))
@@ -145,6 +152,14 @@ function readFillColor(fill: XmlElement | null, { theme, colorMap }: ThemeContex
   return resolved ?? (color?.name.localName === 'schemeClr' ? getAttr(color, 'val') : null)
 }
 
+/** A colour that was resolved has had its transforms. */
+function unresolvedColorTransforms(fill: XmlElement | null, { theme, colorMap }: ThemeContext) {
+  const color = firstDmlChild(fill)
+  if (!color?.children.length || resolveColor(color, theme, colorMap)) return undefined
+  const transforms = readColorTransforms(color)
+  return transforms.length ? transforms : undefined
+}
+
 function readTextFill(element: XmlElement, context: ThemeContext, images?: ImageLoader): TextFill | null {
   const picture = findDmlChild(element, 'blipFill')
   if (picture) {
@@ -164,7 +179,10 @@ function readTextPattern(fill: XmlElement | null, context: ThemeContext): TextPa
   const foreground = readFillColor(findDmlChild(fill, 'fgClr'), context)
   const background = readFillColor(findDmlChild(fill, 'bgClr'), context)
   if (!isPatternPreset(preset) || !foreground || !background) return null
-  return { kind: 'pattern', preset, foreground, background }
+  const foregroundTransforms = unresolvedColorTransforms(findDmlChild(fill, 'fgClr'), context)
+  const backgroundTransforms = unresolvedColorTransforms(findDmlChild(fill, 'bgClr'), context)
+  const transforms = withoutUndefined({ foregroundTransforms, backgroundTransforms })
+  return { kind: 'pattern', preset, foreground, background, ...transforms }
 }
 
 /** Text keeps the places of its stops as fractions or per cent, which shapes do not. */
@@ -172,9 +190,10 @@ function readTextGradient(fill: XmlElement | null, context: ThemeContext): TextG
   const stops = findDmlChildren(findDmlChild(fill, 'gsLst'), 'gs').flatMap((stop): GradientStop[] => {
     const offset = readPercentAttr(stop, 'pos', null)
     const color = readFillColor(stop, context)
-    const opacity = readColorAlpha(firstDmlChild(stop))
+    const opacity = readColorAlpha(firstDmlChild(stop)) ?? undefined
+    const colorTransforms = unresolvedColorTransforms(stop, context)
     if (offset === null || color === null) return []
-    return [opacity === null ? { offset, color } : { offset, color, opacity }]
+    return [withoutUndefined({ offset, color, colorTransforms, opacity })]
   })
   if (!stops.length) return null
   const around = findDmlChild(fill, 'path')
@@ -190,19 +209,34 @@ function readTextGradient(fill: XmlElement | null, context: ThemeContext): TextG
 }
 
 function readOutline(line: XmlElement, context: ThemeContext): TextOutline {
-  const widthEmu = parseIntOrNull(getAttr(line, 'w'))
-  const color = readFillColor(findDmlChild(line, 'solidFill'), context)
-  const fill = readTextGradient(findDmlChild(line, 'gradFill'), context)
-  return { ...(widthEmu !== null && { widthEmu }), ...(color !== null && { color }), ...(fill && { fill }) }
+  const solid = findDmlChild(line, 'solidFill')
+  return withoutUndefined({
+    widthEmu: parseIntOrNull(getAttr(line, 'w')) ?? undefined,
+    color: readFillColor(solid, context) ?? undefined,
+    colorTransforms: unresolvedColorTransforms(solid, context),
+    fill: readTextGradient(findDmlChild(line, 'gradFill'), context) ?? undefined,
+  })
 }
 
-function readTextEffects(list: XmlElement, format: RunFormat, { theme, colorMap }: ThemeContext): void {
-  for (const effect of readEffectList(list, theme, colorMap)) {
-    if (effect.kind === 'outerShdw') format.shadow = effect
-    else if (effect.kind === 'innerShdw') format.innerShadow = effect
-    else if (effect.kind === 'glow') format.glow = effect
+function readTextEffects(list: XmlElement, format: RunFormat, context: ThemeContext): void {
+  for (const effect of readEffectList(list, context.theme, context.colorMap)) {
+    if (effect.kind === 'outerShdw') format.shadow = withTextColor(effect, list, context)
+    else if (effect.kind === 'innerShdw') format.innerShadow = withTextColor(effect, list, context)
+    else if (effect.kind === 'glow') format.glow = withTextColor(effect, list, context)
     else if (effect.kind === 'reflection') format.reflection = effect
   }
+}
+
+function withTextColor<Effect extends OuterShadow | InnerShadow | Glow>(
+  effect: Effect,
+  list: XmlElement,
+  context: ThemeContext,
+) {
+  const element = findDmlChild(list, effect.kind)
+  const color = readFillColor(element, context) ?? effect.color
+  const colorTransforms = unresolvedColorTransforms(element, context)
+  const changesColor = colorTransforms?.some(({ kind }) => !kind.startsWith('alpha')) // that is its opacity
+  return { ...effect, color, ...(changesColor && { colorTransforms }) }
 }
 
 /** A paragraph's runs, fields and breaks in order. */

@@ -106,7 +106,7 @@ function selectItem(paragraph: XmlElement, index: number, selector: NonNullable<
 
 /** The nearer format with what it leaves open taken from the farther one. A colour or a fill closes both. */
 export function mergeRunFormat(nearer: RunFormat, farther: RunFormat): RunFormat {
-  const { color, textFill, ...rest } = farther
+  const { color, colorTransforms: _, textFill, ...rest } = farther
   const merged: RunFormat = { ...rest, ...nearer }
   if (nearer.color === undefined && nearer.textFill === undefined) {
     if (color !== undefined) merged.color = color

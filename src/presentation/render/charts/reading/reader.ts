@@ -3,7 +3,7 @@ import type { ShapeHandle } from '../../../model/deck/handles'
 import { Namespaces } from '../../../model/package/namespaces'
 import { parseXmlCached } from '../../../model/package/package'
 import { childElements, type XmlElement } from '../../../model/package/xml-tree'
-import { getFrameChartPartName } from '../../../model/shape/pictures'
+import { getFrameChartPart } from '../../../model/shape/pictures'
 import { isTrue, withoutUndefined } from '../../../model/values'
 import { daysTo1904, isDateFormat } from '../date-format'
 import {
@@ -81,14 +81,14 @@ const kindByElement = new Map<string, ChartKind>([
 
 /** Whether a graphic frame names a chart, be it readable or not. */
 export function isChartFrame(shape: ShapeHandle): boolean {
-  return getFrameChartPartName(shape) !== null
+  return getFrameChartPart(shape) !== null
 }
 
 /** The chart of a graphic frame, or null where it has none that we can read. */
 export function getFrameChart(shape: ShapeHandle): ChartModel | null {
   try {
-    const partName = getFrameChartPartName(shape)
-    const part = partName === null ? null : shape.slide.package.getPart(partName)
+    const named = getFrameChartPart(shape)
+    const part = named && shape.slide.package.getPart(named.partName)
     return part && readChartModel(parseXmlCached(part.data), getThemeContext(shape.slide))
   } catch {
     return null

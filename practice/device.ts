@@ -41,10 +41,17 @@ export async function conversationKept(host: PracticeHost, sid: string): Promise
   while ((await kept())?.cursor !== host.session(sid).seq) await new Promise(requestAnimationFrame)
 }
 
+let held = false
+
+/** Waits for the writes that the app has begun: a person's next step is never quicker than they are. */
+export async function writesHaveEnded(): Promise<void> {
+  if (!held && (await indexedDB.databases()).length) await keysOnDevice()
+}
+
 /** Keeps the device busy: the app's reads and writes wait until the returned function is called. */
 export async function holdDevice(): Promise<() => void> {
   const db = await openCache()
-  let held = true
+  held = true
   const store = db.transaction('cache', 'readwrite').objectStore('cache')
   await new Promise<void>(begun => {
     const goOn = () => {

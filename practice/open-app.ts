@@ -2,6 +2,7 @@ import indexHtml from '../index.html?raw'
 import type { store } from '../src/shell/store'
 import { browserRequests } from './browser-requests'
 import { pairedToken } from './connector/system'
+import { writesHaveEnded } from './device'
 import { type Frame, openFrame } from './harness/frame'
 import type { PracticeHost } from './host'
 import type { PracticeNative } from './native'
@@ -75,6 +76,7 @@ export async function openApp(host: PracticeHost, options: AppOptions = {}): Pro
   await started()
   return Object.assign(Object.create(frame) as Frame, {
     async reload(session?: string) {
+      await writesHaveEnded()
       frame.close()
       beginWith(session)
       await frame.reload()

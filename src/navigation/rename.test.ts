@@ -29,7 +29,7 @@ test('a long press renames, and the new name stands wherever the old one did', a
   await app.sees('周报', '#projects')
   assert.equal(app.text('#title'), '登录') // the press has not opened it
 
-  await hold(app, '.project-title > span', ' 商城 ')
+  await hold(app, '.project-title span', ' 商城 ')
   assert.isNull(app.document.querySelector('#project-path-preview'))
   const release = host.hold('POST /projects/p1/rename')
   await app.tap('保存名称')

@@ -37,8 +37,8 @@ function oneServerGroup() {
     name: 'server-group',
     headingName: 'server-heading',
     unread: () => unreadCount(store.sessions),
-    heading: () =>
-      html`${icon('chevron-down')}${icon('server')}<span><b>当前服务器</b></span>${addButton(activeServerProfile)}`,
+    heading: () => html`${icon('chevron-down')}${icon('server')}<span><b>当前服务器</b></span>`,
+    actions: addButton(activeServerProfile),
     body: () => $('projects'),
   })
 }
@@ -59,8 +59,8 @@ function serverGroup(profile: ServerProfile) {
     fold: { open: folds.get(id) ?? (active || isOnline(profile)), change: open => folds.set(id, open) },
     unread: () => unreadCount(active ? store.sessions : (store.serverSnapshots.get(id)?.sessions ?? []), id),
     heading: () => html`${icon('chevron-down')}${statusDot(agentState(profile))}
-      <span><b class="cut">${name}</b><small class="cut">${host}</small></span>
-      ${active ? nothing : enterButton(id)}${addButton(id)}`,
+      <span><b class="cut">${name}</b><small class="cut">${host}</small></span>`,
+    actions: [active ? nothing : enterButton(id), addButton(id)],
     body: () => (active ? $('projects') : probedTree(profile)),
   })
 }

@@ -11,7 +11,7 @@ const dialogTitle = (app: App) => (app.find<HTMLDialogElement>('#modal').open ? 
 
 function group(app: App, name: string): Element {
   const groups = [...app.document.querySelectorAll('.server-group')]
-  return groups.find(group => group.querySelector('summary b')?.textContent === name)!
+  return groups.find(group => group.querySelector('.server-heading b')?.textContent === name)!
 }
 const inGroup = (app: App, name: string, selector: string) =>
   app.waitFor(() => group(app, name)?.querySelector(selector), `${selector} of ${name}`)
@@ -92,12 +92,13 @@ test("the tree keeps its folds through probes, follows other servers' changes, a
   const { app, native } = await openServers({ servers }, wide)
   await app.tap('#nav-chat')
   const groups = () =>
-    [...app.document.querySelectorAll<HTMLDetailsElement>('.server-group')].map(
-      group => `${group.querySelector('b')?.textContent.slice(0, 4)}${group.open ? '' : ' closed'}`,
+    [...app.document.querySelectorAll('.server-heading > .tree-toggle')].map(
+      toggle =>
+        `${toggle.querySelector('b')?.textContent.slice(0, 4)}${toggle.ariaExpanded === 'true' ? '' : ' closed'}`,
     )
   assert.deepEqual(groups(), ['练习服务', 'Wind', '备用', 'dead closed', 'new closed'])
 
-  await app.tap(await inGroup(app, windowsServer.name!, 'summary b'))
+  await app.tap(await inGroup(app, windowsServer.name!, '.server-heading b'))
   native.host('b').change('s9', { title: '改过的标题' })
   await app.tap('#nav-server')
   await app.tap('#server-refresh')
@@ -113,7 +114,7 @@ test("the tree keeps its folds through probes, follows other servers' changes, a
   app.find<HTMLFormElement>('#modal form').requestSubmit()
   await app.sees('新名字', '#server-tree')
   assert.equal(native.host('b').session('s9').state.title, '新名字')
-  await app.tap(await inGroup(app, '备用', '.project-title > span'))
+  await app.tap(await inGroup(app, '备用', '.project-title > .tree-toggle'))
   assert.isNull(group(app, '备用').querySelector('.session-row'))
 
   await app.tap(await inGroup(app, 'new', '.server-new'))

@@ -9,7 +9,7 @@ test('the picker pages through folders, never overwrites typing, and sends conse
   const host = startHost({ sessions: [{ id: 's1' }] })
   const app = await openApp(host, { session: 's1', width: 1280 })
   const path = () => app.find<HTMLInputElement>('#project-path').value
-  await app.tap('.server-agent-heading > span') // the group is closed
+  await app.tap('.server-agent-heading > .tree-toggle') // the group is closed
   await app.tap('.agent-new')
   await app.tap('#create-project')
   await app.sees('请输入项目名称', '#form-error')

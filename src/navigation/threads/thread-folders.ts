@@ -31,8 +31,7 @@ export function nativeProjectGroups(
         headingName: 'project-title',
         heading: open => html`${icon(open ? 'folder-open' : 'folder')}<span class="cut">${project.name}</span>
           <small class="thread-count">${rows.length}</small>`,
-        // In a box of their own: <details> lays out all its children anew when one comes or goes.
-        body: () => html`<div>${repeat(rows, thread => thread.id, rowView)}</div>`,
+        body: () => repeat(rows, thread => thread.id, rowView),
         redraw,
       }),
   )

@@ -10,10 +10,12 @@ interface TreeFolder {
   startsOpen?: boolean
   /** Its class, and that of its heading. */
   name: string
-  headingName?: string
+  headingName: string
   /** How many unread answers it hides while it is closed. */
   unread?(): number
   heading(open: boolean): unknown
+  /** The buttons at the end of its heading. */
+  actions?: unknown
   body(): unknown
   /** Draws the list that it stands in, if that is not the sidebar. */
   redraw?(): void
@@ -30,22 +32,24 @@ export function foldChanges(): number {
 
 /** A folder of a tree, which stays as the user has left it. */
 export function treeFolder(folder: TreeFolder) {
-  const { key, startsOpen = true, name, headingName, unread, heading, body, redraw, fold } = folder
+  const { key, startsOpen = true, name, headingName, unread, heading, actions, body, redraw, fold } = folder
   const open = fold?.open ?? readText(`tree:${key}`, startsOpen ? 'open' : 'closed') !== 'closed'
-  const toggle = (event: Event) => {
-    event.preventDefault() // the template opens and closes it
-    if ((event.target as Element).closest('button')) return
+  const toggle = () => {
     if (fold) fold.change(!open)
     else writePreference(`tree:${key}`, open ? 'closed' : 'open')
     folds++
     ;(redraw ?? hooks.renderSidebar)?.()
   }
-  return html`<details class=${name} ?open=${open}>
-    <summary class=${headingName ?? nothing} @click=${toggle}>
-      ${heading(open)}${open || !unread ? nothing : unreadBadge(unread())}
-    </summary>
+  // Not a <details>: a screen reader does not find the buttons inside a <summary>.
+  return html`<div class=${name}>
+    <div class="tree-heading ${headingName}">
+      <button class="tree-toggle" type="button" aria-expanded=${open} @click=${toggle}>
+        ${heading(open)}${open || !unread ? nothing : unreadBadge(unread())}
+      </button>
+      ${actions}
+    </div>
     ${open ? body() : nothing}
-  </details>`
+  </div>`
 }
 
 export function unreadCount(sessions: SessionState[], server = activeServerProfile): number {

@@ -81,7 +81,11 @@ function groupView({ kind, folders }: WorkspaceGroup, tree: Tree, end: unknown) 
     name: stopped ? 'agent-tree-group stopped-agent-group' : 'agent-tree-group',
     headingName: 'server-agent-heading',
     unread: () => folders.reduce((sum, { sessions }) => sum + unreadCount(sessions, server.id), 0),
-    heading: () => (stopped ? html`${icon('history')}<span>未连接会话</span>` : agentHeading(kind, server)),
+    heading: () =>
+      stopped
+        ? html`${icon('history')}<span>未连接会话</span>`
+        : html`${icon(`agent-${kind}`)}<span>${agentName({ agent: kind })}</span>`,
+    actions: stopped ? nothing : agentActions(kind, server),
     body: () =>
       html`${repeat(
         folders,
@@ -91,11 +95,13 @@ function groupView({ kind, folders }: WorkspaceGroup, tree: Tree, end: unknown) 
   })
 }
 
-function agentHeading(agent: AgentKind, server: TreeServer) {
-  const name = agentName({ agent })
-  return html`${icon(`agent-${agent}`)}<span>${name}</span>
-    ${treeButton('agent-new', 'plus', '添加项目', () => server.create('', agent))}
-    ${treeButton('agent-menu', 'ellipsis', `${name} 菜单`, () => showAgentMenu(server.id, agent))}`
+function agentActions(agent: AgentKind, server: TreeServer) {
+  return [
+    treeButton('agent-new', 'plus', '添加项目', () => server.create('', agent)),
+    treeButton('agent-menu', 'ellipsis', `${agentName({ agent })} 菜单`, () =>
+      showAgentMenu(server.id, agent),
+    ),
+  ]
 }
 
 function folderView({ project, sessions }: WorkspaceFolder, kind: WorkspaceGroup['kind'], tree: Tree) {
@@ -109,9 +115,11 @@ function folderView({ project, sessions }: WorkspaceFolder, kind: WorkspaceGroup
     heading: open => html`${icon(open ? 'folder-open' : 'folder')}
       <span class="cut" data-project=${project.id} title=${project.path ?? nothing}
         @pointerdown=${holdToRename('projects', project, server)}>${project.name}</span>
-      ${project.archived ? html`<small class="badge">已归档</small>` : nothing}
-      ${treeButton('project-new', 'plus', '新建会话', () => server.create(project.id, agent))}
-      ${own ? treeButton('project-menu', 'ellipsis', '项目菜单', () => projectMenu(project)) : nothing}`,
+      ${project.archived ? html`<small class="badge">已归档</small>` : nothing}`,
+    actions: [
+      treeButton('project-new', 'plus', '新建会话', () => server.create(project.id, agent)),
+      own ? treeButton('project-menu', 'ellipsis', '项目菜单', () => projectMenu(project)) : nothing,
+    ],
     body: () => rowsView(sessions, tree),
   })
 }

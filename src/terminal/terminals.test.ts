@@ -111,10 +111,11 @@ test('after a reload every terminal is back with its text, once, and nothing is 
 
   app.window.setAppForeground(false)
   const reads = native.called('sshRead').length
-  await app.tap('#terminal-close')
+  for (const _tap of ['double', 'tap']) app.find('#terminal-close').click()
   await app.sees('练习服务器 · 3', '#terminal-tabs [aria-current]')
   assert.lengthOf(native.called('sshRead'), reads)
   assert.isTrue(machine.shells[3]!.closed)
+  assert.isFalse(machine.shells[2]!.closed)
 })
 
 test('tmux sessions are attached by name or id, kept over a cut line, and ended only when asked', async () => {

@@ -33,10 +33,12 @@ import { workViewNotice } from './work-view-notice'
 const tickStep = 250
 /** A tab shows output for this long. */
 const activityTime = 1_400
+const doubleTapTime = 500
 
 let watching = false
 let ticker: ReturnType<typeof setInterval> | undefined
 let revealedTab: Element | null = null
+let closedAt = -Infinity
 
 /** The terminal page, which is also the work view. */
 export function renderTerminalTabs(): void {
@@ -112,7 +114,12 @@ function draw(): void {
 
 function headView(active: TerminalItem | undefined, busy: boolean) {
   const browse = () => openSshFiles(active?.profileId)
-  const close = () => active && requestCloseTerminal(active.id)
+  const close = ({ timeStamp }: Event) => {
+    // The next terminal is under the finger at once.
+    if (!active || timeStamp - closedAt < doubleTapTime) return
+    requestCloseTerminal(active.id)
+    if (activeItem() !== active) closedAt = timeStamp
+  }
   const reconnect = () => {
     if (!active) return
     closeTerminal(active.id)

@@ -55,3 +55,19 @@ test('a message that was taken back in one tab does not come back from the other
   await app.sees('要这条', '#message-list')
   assert.notInclude(app.text('#message-list'), '不要了')
 })
+
+test('a device that stores nothing is worth a warning only for words that the host does not have', async () => {
+  const host = startHost({ sessions: [{ id: 's1' }, { id: 's2', status: 'running', queue: ['别处写的'] }] })
+  const app = await openApp(host, { session: 's1' })
+  app.window.IDBDatabase.prototype.transaction = () => {
+    throw new Error('closed')
+  }
+  await app.window.openSession('s2')
+  await app.tap('#quick-queue')
+  await app.sees('别处写的', '#queue')
+  assert.notInclude(app.text(), '本地消息缓存暂不可用')
+
+  host.offline = true
+  await app.send('这里写的')
+  await app.sees('本地消息缓存暂不可用', '#toast')
+})

@@ -71,6 +71,12 @@ export async function storeOutbox(sid: string, entries: Entries, shrunk: () => v
   return listed
 }
 
+/** The next start would find this message, even if the database did nothing more. */
+export function outlivesPage(sid: string, entries: Entries, id: string): boolean {
+  const written = heldBy(entries).get(id) || readUnfinished(sid).some(pair => pair[0] === id)
+  return written && pendingOutboxes().includes(sid)
+}
+
 /** The session is gone. Its entry in the database goes with the rest of its cache. */
 export function forgetStoredOutbox(sid: string): void {
   writeUnfinished(sid, [])

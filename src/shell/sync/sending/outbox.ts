@@ -4,7 +4,7 @@ import { activeServerProfile } from '../../host'
 import { store } from '../../store'
 import type { ContentPart, MessageBody, OutboxEntry, OutboxState, QueueReceipt } from '../../types'
 import { recordsChanged } from '../records'
-import { forgetStoredOutbox, storeOutbox } from './outbox-storage'
+import { forgetStoredOutbox, outlivesPage, storeOutbox } from './outbox-storage'
 
 /** The messages of a session (else the open one) that the host doesn't have for good, in send order. */
 export function outbox(sid = store.current?.id ?? ''): Map<string, OutboxEntry> {
@@ -61,9 +61,12 @@ export async function persistOutbox(sid = store.current?.id): Promise<void> {
   recordsChanged()
   if (!sid) return
   const entries = outbox(sid)
-  const late = new Promise<false>(resolve => setTimeout(resolve, 1_000, false))
+  const late = new Promise<'late'>(resolve => setTimeout(resolve, 1_000, 'late'))
   const stored = await Promise.race([storeOutbox(sid, entries, settledElsewhere), late])
-  if (!entries.size || stored || storageWarningShown) return
+  if (stored === true || storageWarningShown) return
+  // What the host has is not at stake, nor what waits in a safe place for a database that is merely slow.
+  const unsent = [...entries].filter(([, entry]) => !entry.serverSeen)
+  if (unsent.every(([id]) => stored === 'late' && outlivesPage(sid, entries, id))) return
   storageWarningShown = true
   toast('本地消息缓存暂不可用，仍会提交远端；确认服务器接收前请勿退出应用')
 }

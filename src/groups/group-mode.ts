@@ -3,7 +3,7 @@ import { syncChatNavigationMode } from '../conversation/chat-navigation'
 import { updateScrollDown } from '../conversation/view-position'
 import { closeForGood } from '../shell/frame/dialog'
 import { $ } from '../shell/frame/elements'
-import { commandButton, emptyState, iconButton } from '../shell/frame/parts'
+import { commandButton, emptyState, failureBanner, iconButton } from '../shell/frame/parts'
 import { setView, showSidebar } from '../shell/frame/views'
 import { hooks } from '../shell/hooks'
 import { writePreference } from '../shell/host'
@@ -33,12 +33,18 @@ export function syncGroupNavigation(): void {
   document.body.classList.toggle('group-chat-open', shown)
   $('group-chat-page').hidden = !shown
   $('group-sidebar').hidden = !shown
-  if (!groups.chat) render(shown ? emptyPageView() : nothing, $('group-chat-page'))
-  renderGroupSidebar()
+  renderGroupList()
   if (!shown) return
   document.body.classList.remove('session-terminal-view')
   if (store.composerPanel) hooks.setComposerPanel?.(null, false)
   if (!listLoad.latest && store.paired) void loadGroups()
+}
+
+/** Draws all that tells of the list: the sidebar, and the page that stands while no group is open. */
+export function renderGroupList(): void {
+  const page = $('group-chat-page')
+  if (!groups.chat) render(page.hidden ? nothing : emptyPageView(), page)
+  renderGroupSidebar()
 }
 
 /** Brings the chat view to the front in group mode, with the sidebar closed. */
@@ -75,7 +81,8 @@ export function groupBar(title: string, subtitle: string, end: unknown = nothing
 }
 
 function emptyPageView() {
-  return html`${groupBar('Agent 群聊', '独立会话，共同协作')}${emptyState(
+  const failure = listLoad.error ? failureBanner(listLoad.error, loadGroups) : nothing
+  return html`${groupBar('Agent 群聊', '独立会话，共同协作')}${failure}${emptyState(
     'users',
     '让不同角色一起研究',
     '选择或创建群聊，将当前服务器的已有会话添加为成员。群里仅共享协作消息和公共产物。',

@@ -5,9 +5,13 @@ import { lateDoor } from '../shell/frame/late'
 import { provide } from '../shell/hooks'
 import { addGroupAttachment, groupAttachments, initGroupDrafts, insertGroupPrompt } from './drafts'
 import { homeGroupSessions, loadGroups, refreshHomeGroups, startListLoop } from './group-list'
-import { openPreferredGroupChat, setChatSidebarMode, syncGroupNavigation } from './group-mode'
+import {
+  openPreferredGroupChat,
+  renderGroupList,
+  setChatSidebarMode,
+  syncGroupNavigation,
+} from './group-mode'
 import { synchronizeGroupSessionReads } from './reads'
-import { renderGroupSidebar } from './sidebar'
 import { uploadNews } from './state'
 
 /** Group chats of several agents. A guest's page has none. */
@@ -19,7 +23,7 @@ export function initGroups(): void {
     setChatSidebarMode,
     syncGroupNavigation,
     synchronizeGroupSessionReads,
-    renderGroupBadges: renderGroupSidebar,
+    renderGroupBadges: renderGroupList,
     renderGroupAttachments: () => uploadNews.dispatchEvent(new Event('change')),
     addGroupAttachment,
     groupAttachments,

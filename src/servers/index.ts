@@ -4,9 +4,10 @@ import { provide } from '../shell/hooks'
 import { activeServerProfile, isAppForeground } from '../shell/host'
 import { serverSettings as oneServerPage } from '../shell/server-page'
 import { store } from '../shell/store'
+import { onReachChange } from '../shell/sync/reach'
 import { openNativeThread, resumeSidebarAction } from './cross-server'
 import { homeNewSession, openServerWorkspace } from './pages'
-import { probeInterval, refreshServerPreviews } from './probes'
+import { probeInterval, probeServer, refreshServerPreviews } from './probes'
 import { loadProfiles, serverProfile } from './profiles'
 import { refreshServerTaskBadges, serverTaskUnreadCount, serverTaskUnreadErrorCount } from './server-tasks'
 import { renderServerHierarchy, revealActiveServerProjects } from './server-tree'
@@ -41,6 +42,7 @@ export function initServers(): void {
   // Without the list the sidebar shows the one server, and the server page asks again.
   loadProfiles().then(lookAround, () => {})
   setInterval(lookAround, probeInterval)
+  onReachChange(() => probeServer(activeServerProfile))
   for (const event of ['visibilitychange', 'appforegroundchange'])
     document.addEventListener(event, lookAround)
 }

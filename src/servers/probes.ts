@@ -5,7 +5,7 @@ import { isAppForeground } from '../shell/host'
 import { store } from '../shell/store'
 import { nativeCall } from '../shell/transport'
 import { connectionNames } from './connection-state'
-import { isUnchanged } from './profiles'
+import { isUnchanged, serverProfile } from './profiles'
 import { renderServers, renderServerView } from './server-view'
 import { snapshotDrops } from './snapshots'
 
@@ -41,6 +41,12 @@ export async function refreshServerPreviews(force = false): Promise<Set<string> 
 export async function probeAfresh(): Promise<Set<string> | undefined> {
   while (pass) await pass
   return refreshServerPreviews(true)
+}
+
+/** One server, out of turn: something has just failed there, or works again. */
+export async function probeServer(id: string): Promise<void> {
+  const profile = serverProfile(id)
+  if (profile && globalThis.Native?.serverProbe && isAppForeground()) await probe(profile)
 }
 
 function isRecent(snapshot?: ServerSnapshot): boolean {

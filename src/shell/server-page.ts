@@ -11,6 +11,7 @@ import { hooks } from './hooks'
 import { bridgeSettings, writeTabText } from './host'
 import { store } from './store'
 import { clearCache } from './sync/cache'
+import { noteReach, onReachChange } from './sync/reach'
 import { closeSession } from './sync/sessions'
 import { byteSize } from './text'
 import { api, failureStatus } from './transport'
@@ -30,6 +31,7 @@ type Check =
   | { state: 'failed'; message: string; tokenUnknown: boolean }
 
 let serverCheck = 0
+let watching = false
 
 /** Leads to the list of servers, or in a browser to the page below. */
 export function openServerPage(): void {
@@ -44,23 +46,30 @@ export async function serverSettings(): Promise<void> {
   }
   closeModal()
   setView('server')
+  if (!watching) onReachChange(() => store.appView === 'server' && store.paired && checkQuietly())
+  watching = true
   await checkServer()
 }
 
 /** Checks the connector. Only the latest check may show what it found. */
 export async function checkServer(): Promise<void> {
+  if (store.appView === 'server') renderServerPage({ state: 'checking' })
+  await checkQuietly()
+}
+
+async function checkQuietly(): Promise<void> {
   const number = ++serverCheck
   const started = performance.now()
   const show = (check: Check) => {
     if (number === serverCheck && store.appView === 'server') renderServerPage(check)
   }
-  show({ state: 'checking' })
   try {
     const status = await api<SystemStatus>('/system/status')
     const latency = Math.round(performance.now() - started)
     show({ state: 'done', status, latency, time: clockTime(Date.now()) })
   } catch (error) {
     show({ state: 'failed', message: errorText(error), tokenUnknown: failureStatus(error) === 401 })
+    if (!failureStatus(error)) noteReach(false)
   }
 }
 

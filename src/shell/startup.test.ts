@@ -26,6 +26,32 @@ test('a start without the host shows what the device keeps, and goes on when the
   assert.isTrue(app.find('#sidebar').matches('.open'), 'the user keeps what they have opened')
 })
 
+test('what has failed while the host was gone says so, and is read again when it is back', async () => {
+  const host = startHost({ sessions: [{ id: 's1', title: '登录超时' }] })
+  const app = await openApp(host)
+  async function startOffline(...taps: string[]) {
+    host.offline = true
+    await app.reload()
+    for (const target of taps) await app.tap(target)
+  }
+  const comeBack = () => {
+    host.offline = false
+    app.window.dispatchEvent(new Event('online'))
+  }
+  const failure = () => app.document.querySelector('#group-chat-page > .banner')
+  await app.sees('登录超时')
+
+  await startOffline('#nav-server')
+  await app.sees('连接检测失败')
+  comeBack()
+  await app.sees('正常', '#server-diagnostics')
+
+  await startOffline('#nav-chat', '#menu', '#sidebar-groups')
+  await app.waitFor(failure)
+  comeBack()
+  await app.waitFor(() => !failure())
+})
+
 test('damaged values on the device keep nobody from starting', async () => {
   const host = startHost({ sessions: [{ id: 's1', title: '登录超时' }] })
   const app = await openApp(host)

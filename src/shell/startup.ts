@@ -20,6 +20,7 @@ import { cached, finishRemovals } from './sync/cache'
 import { forgetSessions } from './sync/forget'
 import { poll, startLoops } from './sync/poll'
 import { orphanPoll } from './sync/poll-round'
+import { noteReach } from './sync/reach'
 import { restoreConversationReads } from './sync/read-marks'
 import { recordsChanged } from './sync/records'
 import { outbox } from './sync/sending/outbox'
@@ -165,6 +166,7 @@ function mayPass(error: unknown): boolean {
 /** Says over a view that its lists are old. The next ones that arrive take it away. */
 function showFailure(error: unknown, view: View): void {
   const passing = mayPass(error) && !waitsForUser(error)
+  noteReach(false)
   connection(passing ? '连接暂时中断，正在自动重连…' : userErrorMessage(errorText(error)), { view })
 }
 

@@ -21,6 +21,7 @@ import { closeComposeFile, hasComposeChanges } from './docker/compose-editor'
 import { dockerView } from './docker/docker-page'
 import { feedbackView, trustView } from './feedback'
 import { logView } from './log'
+import { followOutage, isUnreachable, outageView } from './outage'
 import { entryRow, isWindowsHost } from './parts'
 import { fetchReceipts, receiptInterval, reconcileWorkspaceOperation } from './receipts'
 import { runRemoteSetup } from './remote-setup'
@@ -65,14 +66,27 @@ export function showWorkspace(id: string, tab: WorkspaceTab = 'environment', bac
   const state = workspaceState(id)
   const editing = isDockerTab(tab) && state.composeDocument
   Object.assign(state, { tab: editing ? 'docker-projects' : tab, configPage: undefined, backToAdvanced })
-  const signal = showScreen({ workspaceId: id, draw: content => drawWorkspace(id, content) })
+  let wasUnreachable = false
+  function draw(content: HTMLElement): void {
+    const returned = wasUnreachable && !isUnreachable(state)
+    wasUnreachable = isUnreachable(state)
+    drawWorkspace(id, content)
+    // Only a read is tried again by itself: the failure of a change is for the user to see.
+    if (returned && state.failedRead) readTab(state)
+  }
+  const signal = showScreen({ workspaceId: id, draw })
   keepUp(state, signal)
   followJobs(state, signal)
+  followOutage(state, signal)
+  readTab(state)
+}
 
-  if (tab === 'advanced' || editing) return
+function readTab(state: ServerWorkspace): void {
+  const { tab } = state
+  if (tab === 'advanced' || (isDockerTab(tab) && state.composeDocument)) return
   if (tab === 'performance') void runRemoteSetup(state, 'performance', {})
   else if (isDockerTab(tab)) void runRemoteSetup(state, 'docker', {})
-  else if (!state.environment) void runRemoteSetup(state, 'detect', {})
+  else if (!state.environment || state.failedRead) void runRemoteSetup(state, 'detect', {})
 }
 
 /** The clock of the install steps, and the receipts of work in the background. */
@@ -138,12 +152,13 @@ function headingView(state: ServerWorkspace, { name, username, host }: ServerPro
 
 function bodyView(state: ServerWorkspace, profile: ServerProfile) {
   const { tab, configPage } = state
-  if (tab === 'advanced') return html`<div class="workspace">${advancedView(state)}</div>`
+  if (tab === 'advanced') return html`<div class="workspace">${outageView(state)}${advancedView(state)}</div>`
   const gateway = configPage === 'vantleProviders'
   const show = (next: WorkspaceTab) => switchTab(state, next)
   const tabBar = isDockerTab(tab) ? tabs(dockerTabs, tab, show, state.busy) : tabs(setupTabs, tab, show)
   return html`<div class="workspace ${gateway ? 'gateway-workspace' : ''}">
     ${configPage ? nothing : tabBar}
+    ${outageView(state)}
     ${trustView(state)}
     ${gateway ? nothing : feedbackView(state)}
     ${isDockerTab(tab) ? dockerView(state) : tabViews[tab](state, profile)}

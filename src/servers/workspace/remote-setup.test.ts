@@ -131,3 +131,17 @@ test('replies with holes draw empty lists and dashes', async () => {
   }
   await app.sees('暂无 Compose 编排')
 })
+
+test('a workspace says that its server is gone, and reads again when it is back', async () => {
+  const { app, native } = await openServers()
+  const machine = native.machine('phone')
+  await openWorkspace(app, 'phone')
+  machine.reachable = false
+  await tapThrough(app, '性能')
+  await app.sees('服务器暂时不可达', '#setup-outage')
+
+  machine.reachable = true
+  for (const inFront of [false, true]) app.window.setAppForeground(inFront)
+  await app.sees('累计收 / 发')
+  assert.isEmpty(all(app, '#setup-outage, #setup-error'))
+})

@@ -6,7 +6,7 @@ import { initialize } from '../../shell/startup'
 import { store } from '../../shell/store'
 import { refreshSessions } from '../../shell/sync/sessions'
 import { nativeCall, RequestError } from '../../shell/transport'
-import { probeAfresh } from '../probes'
+import { probeAfresh, probeServer } from '../probes'
 import { loadProfiles, takeProfiles } from '../profiles'
 import { refreshServerTaskBadges, serverTasks } from '../server-tasks'
 import { renderServerView, serverWorkspaceId } from '../server-view'
@@ -59,6 +59,9 @@ export async function trustHost(state: ServerWorkspace): Promise<void> {
 
 const isManagement = (action: SetupAction) => action.startsWith('management-')
 
+const isRead = ({ action, body }: SetupRun) =>
+  ['detect', 'performance', 'docker'].includes(action) && !('operation' in body)
+
 function mayRun(state: ServerWorkspace, action: SetupAction): boolean {
   if (state.trust || state.busy || isDropped(state)) return false
   const blocked = reconcileWorkspaceOperation(state) && !isManagement(action)
@@ -74,6 +77,7 @@ async function carryOut(state: ServerWorkspace, run: SetupRun, tools: ToolId[] =
   state.started = Date.now()
   state.steps = tools.map(tool => ({ tool, status: 'running' }))
   state.error = ''
+  state.failedRead = false
   state.message = action === 'detect' ? '正在检测远端环境…' : '正在执行远端操作…'
   const progress = action === 'deploy' ? beginDeploy(state) : undefined
   renderServerView()
@@ -96,6 +100,8 @@ async function carryOut(state: ServerWorkspace, run: SetupRun, tools: ToolId[] =
     outcome = isInDoubt(state, error) ? 'unknown' : 'failed'
     logs = [...logs, { command: action, output: failure }]
     Object.assign(state, { error: setupErrorMessage(failure), message: '', connectionStale: true })
+    state.failedRead = isRead(run)
+    void probeServer(state.id) // it may be the line
   }
 
   if (!state.trust && !isManagement(action)) {

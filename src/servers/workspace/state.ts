@@ -61,6 +61,8 @@ export interface ServerWorkspace {
   started: number
   steps: InstallStep[]
   error: string
+  /** The run that has failed only asked for a report. */
+  failedRead?: boolean
   message: string
   logs: SetupLogEntry[]
   installToolResults?: ToolResult[]

@@ -10,6 +10,7 @@ import type { EventBatch, TimelineEvent } from '../types'
 import { deadAfter } from './dead-request'
 import { fetchHistory, saveHistory } from './history'
 import { beginRound, orphanPoll, roundTime } from './poll-round'
+import { noteReach } from './reach'
 import { acknowledgeConversation } from './read-marks'
 import { applyEvent } from './reducer'
 import { usableBatch } from './replies'
@@ -46,12 +47,16 @@ export async function poll(generation = store.selecting, force = false): Promise
   try {
     if (!(await readEvents(sid, generation, round, force))) return
     connection('', scope)
-    if (unreachable) retryOutboxes()
+    if (unreachable) {
+      retryOutboxes()
+      noteReach(true)
+    }
     unreachable = false
   } catch (error) {
     unreachable ||= !failureStatus(error)
     if (store.pollRevision === round && store.selecting === generation && !isAbort(error)) {
       connection(`连接中断，正在重试 · ${errorText(error)}`, scope)
+      if (unreachable) noteReach(false)
     }
   } finally {
     if (store.pollRevision === round) store.polling = false

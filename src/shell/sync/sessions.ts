@@ -14,6 +14,7 @@ import { unlessDead } from './dead-request'
 import { forgetSessions } from './forget'
 import { emptyTimeline, fetchHistory, leaveConversation, restoreSnapshot, saveHistory } from './history'
 import { holdPoll } from './poll-round'
+import { noteReach } from './reach'
 import { acknowledgeOpenedCompletion } from './read-marks'
 import { isNamed, usableSession } from './replies'
 import { historyVersion, knownHistoryVersion, rememberHistoryVersion } from './revision'
@@ -80,6 +81,7 @@ export async function takeLists(projects: ProjectRecord[], sessions: SessionStat
   if (open) store.current = listed.get(open.id) ?? open
 
   connection('', { view: 'home' })
+  noteReach(true)
   if (changed) showLists()
   hooks.renderHeader?.()
   if (open && ended(open)) await hooks.leaveExpiredSideChat?.(open, listed.get(open.parent_id ?? ''))

@@ -26,10 +26,6 @@ export function initComposerPopover(): void {
   })
   $('composer-popover-close').addEventListener('click', () => setComposerPanel(null))
   $('composer-popover').addEventListener('scroll', hideQueuePreview, { capture: true, passive: true })
-  addEventListener('keydown', ({ key }) => {
-    if (key === 'Escape' && store.composerPanel && !document.querySelector('dialog[open]'))
-      setComposerPanel(null)
-  })
   document.addEventListener('pointerdown', closeOnOutsidePress, { capture: true, passive: true })
 }
 

@@ -107,8 +107,7 @@ function pageView(views: Map<Category, () => unknown>) {
     ${keyed(active, headView(active))}
     <button id="settings-shade" type="button" aria-label="关闭设置分类" tabindex="-1" ?hidden=${!drawerOpen}
       @click=${leaveDrawer}></button>
-    <nav class="settings-list" aria-label="设置分类" ?inert=${!drawerOpen && innerWidth < 900}
-      @keydown=${(event: KeyboardEvent) => event.key === 'Escape' && leaveDrawer()}>
+    <nav class="settings-list" aria-label="设置分类" ?inert=${!drawerOpen && innerWidth < 900}>
       <h2>设置</h2>
       ${categories.map(categoryButton)}
     </nav>

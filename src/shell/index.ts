@@ -4,6 +4,7 @@ import './frame/look/frame.css'
 import './frame/look/dialog.css'
 import './frame/touch/floating-menu.css'
 import './frame/touch/selection-handles.css'
+import { initBack } from './frame/back'
 import { initBusy } from './frame/busy'
 import { initDialog } from './frame/dialog'
 import { findElements } from './frame/elements'
@@ -23,6 +24,7 @@ export function initShell(): void {
   initBusy()
   initNotices()
   initDialog()
+  initBack()
   initLateModules()
   initOptionPicker()
   initPathBubble()

@@ -38,7 +38,7 @@ export function initAttachMenu(): void {
   on('add-skill', addSkillAttachment)
 
   $('attach').addEventListener('click', toggleMenu)
-  addEventListener('keydown', moveInMenu)
+  document.addEventListener('keydown', moveInMenu)
   document.addEventListener('pointerdown', closeOnOutsidePress, { capture: true, passive: true })
 }
 

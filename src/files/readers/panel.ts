@@ -3,7 +3,6 @@ import { html, render } from 'lit-html'
 import { closeForGood } from '../../shell/frame/dialog'
 import { $ } from '../../shell/frame/elements'
 import { iconButton } from '../../shell/frame/parts'
-import { handleBack } from '../../shell/frame/views'
 import { provide } from '../../shell/hooks'
 import { hideKeyboard } from '../../shell/host'
 import type { ReaderOptions } from '../../shell/types'
@@ -47,8 +46,6 @@ export function openPanel(id: PanelId, { onClose }: ReaderOptions = {}): Panel {
   open.set(id, { abort })
   section.hidden = false
   coverTheRest()
-  // One listener serves all panels, and ends with the lowest.
-  if (open.size === 1) document.addEventListener('keydown', backByEscape, { signal })
 
   return {
     signal,
@@ -99,12 +96,6 @@ export function readerHead(prefix: string, title: string, back: () => void, butt
     <h2 id="${prefix}-title" class="cut" title=${title}>${title}</h2>
     ${buttons}
   </header>`
-}
-
-function backByEscape(event: KeyboardEvent): void {
-  if (event.key !== 'Escape' || event.isComposing || document.querySelector('dialog[open]')) return
-  event.preventDefault() // or the same key would dismiss the question that it has raised
-  handleBack()
 }
 
 function end(id: PanelId): void {

@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { projectRoot } from '../../../practice/connector/disk/contents'
 import { openLinks } from '../../../practice/harness/linked-files'
 import { startHost } from '../../../practice/host'
@@ -75,8 +76,7 @@ test('a notification opens its conversation in front of the readers, and neither
   })
   const app = await openApp(host, { session: 's1' })
   const notify = (sid = 's1') => Reflect.get(app.window, 'openSession')(sid)
-  const pressEscape = () =>
-    app.document.dispatchEvent(new app.window.KeyboardEvent('keydown', { key: 'Escape' }))
+  const pressEscape = () => userEvent.keyboard('{Escape}')
   const shown = () => [...app.document.querySelectorAll('.reader:not([hidden])')].map(({ id }) => id)
   await app.tap('README.md')
   for (const [leave, left] of [
@@ -91,7 +91,7 @@ test('a notification opens its conversation in front of the readers, and neither
 
   await app.tap('README.md')
   await append(app, '还没保存')
-  pressEscape()
+  await pressEscape()
   await app.tap('继续编辑')
   await notify('s2')
   assert.match(editor(app).value, /还没保存\n$/)

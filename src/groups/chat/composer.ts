@@ -63,6 +63,7 @@ export function mountComposer(chat: OpenChat, form: HTMLElement): () => void {
     fitHeight(field())
   }
 
+  form.addEventListener('keydown', mentions.closeByEscape, { signal })
   uploadNews.addEventListener('change', draw, { signal })
   form.addEventListener('submit', event => event.preventDefault())
   // The text field keeps the focus, and the phone its keyboard.

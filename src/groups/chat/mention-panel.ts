@@ -64,5 +64,12 @@ export function mentionPanel(chat: OpenChat, field: () => HTMLTextAreaElement, r
     </section>`
   }
 
-  return { follow, view }
+  function closeByEscape(event: KeyboardEvent): void {
+    if (event.key !== 'Escape' || event.isComposing || !served) return
+    event.preventDefault()
+    served = undefined
+    redraw()
+  }
+
+  return { follow, view, closeByEscape }
 }

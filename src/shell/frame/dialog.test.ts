@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { openSessionMenu } from '../../../practice/harness/navigation-steps'
 import { startHost } from '../../../practice/host'
 import { type App, openApp } from '../../../practice/open-app'
@@ -42,16 +43,29 @@ test('the back button leaves one thing at a time, the topmost first', async () =
   assert.isFalse(goBack(app), 'there is nothing left to leave')
 })
 
-test('Escape closes the drawer, but not together with a dialog above it', async () => {
+test('Escape goes the same way, and out of a field before it leaves the view', async () => {
   const app = await openApp(startHost({ sessions: [{ id: 's1' }] }), { session: 's1' })
+  const place = () => {
+    const { open, dataset } = app.find<HTMLDialogElement>('#modal')
+    if (open) return dataset.view
+    if (app.find('#sidebar').matches('.open')) return 'sidebar'
+    return app.document.activeElement?.id === 'input' ? 'input' : app.find('#app').dataset.view
+  }
+  async function escapeThrough(...places: string[]) {
+    for (const expected of places) {
+      await userEvent.keyboard('{Escape}')
+      assert.equal(place(), expected)
+    }
+  }
+
   await app.tap('#menu')
   await openSessionMenu(app, 's1')
-  const pressEscape = () => app.window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
-  pressEscape()
-  assert.isTrue(app.find('#sidebar').matches('.open'))
-  await app.tap('#close-modal')
-  pressEscape()
-  assert.isFalse(app.find('#sidebar').matches('.open'))
+  await escapeThrough('sidebar', 'chat')
+  await app.tap('#chat-prompts')
+  await app.tap('#prompt-new')
+  await escapeThrough('prompt-library', 'chat')
+  await app.type('#input', '还没写完')
+  await escapeThrough('chat', 'home', 'home')
 })
 
 test('the drawer takes the focus from its button, and gives it back', async () => {

@@ -1,5 +1,5 @@
 import { errorText } from '../errors'
-import { hooks, publish } from '../hooks'
+import { hooks } from '../hooks'
 import { readText } from '../host'
 import { requestDiagnostics } from '../request-log'
 import { store } from '../store'
@@ -7,11 +7,10 @@ import { refreshSessions } from '../sync/sessions'
 import type { ListFilter } from '../types'
 import { $ } from './elements'
 import { toast } from './notices'
-import { handleBack, setView, showSidebar } from './views'
+import { setView, showSidebar } from './views'
 
 /** Gives the buttons of `index.html` their work. */
 export function initFrameButtons(): void {
-  publish({ handleBack })
   const on = (id: string, act: () => unknown) =>
     $(id).addEventListener('click', async () => {
       try {
@@ -27,7 +26,6 @@ export function initFrameButtons(): void {
   })
   on('close-sidebar', () => showSidebar(false))
   on('shade', () => showSidebar(false))
-  addEventListener('keydown', closeSidebarByEscape)
   on('project-files', () => hooks.openProjectFiles?.())
   on('nav-home', () => setView('home'))
   for (const id of ['nav-server', 'home-server']) on(id, () => hooks.resumeServerPage?.())
@@ -66,13 +64,6 @@ export function initFrameButtons(): void {
     hooks.renderSidebar?.()
   })
   $('session-search').addEventListener('input', () => hooks.renderSidebar?.())
-}
-
-/** The key belongs first to a dialog, a menu or an input method, and to a search that it can empty. */
-function closeSidebarByEscape({ key, target, isComposing, defaultPrevented }: KeyboardEvent): void {
-  if (key !== 'Escape' || isComposing || defaultPrevented || document.querySelector('dialog[open]')) return
-  const empties = target instanceof HTMLInputElement && target.type === 'search' && target.value
-  if (!empties) showSidebar(false)
 }
 
 function bindFilters(id: string, choose: (filter: ListFilter) => void): void {

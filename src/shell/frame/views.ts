@@ -4,9 +4,7 @@ import { store } from '../store'
 import { rememberChatPosition, restoreChatPosition } from '../sync/chat-position'
 import { acknowledgeConversation, renderCompletionBadges } from '../sync/read-marks'
 import type { View } from '../types'
-import { closeModal } from './dialog'
 import { $ } from './elements'
-import { closeOptionPicker } from './option-picker'
 
 /** Shows a main view. A guest's page has only the chat. */
 export function setView(wanted: View): void {
@@ -99,36 +97,4 @@ function focusSidebar(): void {
   if (!(focused instanceof HTMLButtonElement) || focused.closest('#sidebar, dialog')) return
   opener = focused
   $('sidebar').focus({ preventScroll: true })
-}
-
-/** The phone's back button: closes what lies on top, else goes home. False when there is nothing to leave. */
-export function handleBack(): boolean {
-  const isOpen = (id: string) => $<HTMLDialogElement>(id).open
-  const inside = (id: string, selector: string) => $(id).querySelector<HTMLElement>(selector)
-  const steps: [applies: unknown, leave: () => void][] = [
-    [
-      store.appView === 'settings' && $('settings-page').classList.contains('settings-drawer-open'),
-      () => {
-        hooks.toggleSettingsDrawer?.(false)
-        inside('settings-page', '#settings-menu')?.focus({ preventScroll: true })
-      },
-    ],
-    [document.getElementById('fullscreen-image'), () => hooks.closeFullscreenImage?.()],
-    [isOpen('option-picker'), closeOptionPicker],
-    [isOpen('modal'), closeModal],
-    [!$('pdf-reader').hidden, () => hooks.closePdfReader?.()],
-    [!$('rich-reader').hidden, () => hooks.closeRichDocument?.()],
-    [!$('document-reader').hidden, () => inside('document-reader', '#reader-back')?.click()],
-    [store.composerPanel, () => hooks.setComposerPanel?.(null)],
-    [$('sidebar').classList.contains('open'), () => showSidebar(false)],
-    [!$('attach-menu').hidden, closeAttachMenu],
-    [
-      store.appView === 'server' && inside('server-page', '#setup-back'),
-      () => inside('server-page', '#setup-back')?.click(),
-    ],
-    [store.appView !== 'home' && !globalThis.VantleShare, () => setView('home')], // a guest has no home page
-  ]
-  const step = steps.find(([applies]) => applies)
-  step?.[1]()
-  return Boolean(step)
 }

@@ -24,7 +24,13 @@ export function initPathBubble(): void {
   )
   addEventListener('resize', hidePathBubble)
   addEventListener('scroll', event => event.target !== bubble && hidePathBubble(), true)
-  addEventListener('keydown', event => event.key === 'Escape' && hidePathBubble(), true)
+  addEventListener('keydown', hideByEscape, true)
+}
+
+function hideByEscape(event: KeyboardEvent): void {
+  if (event.key !== 'Escape' || !bubble) return
+  event.preventDefault() // the dialog below stays open
+  hidePathBubble()
 }
 
 function showPathBubble(element: HTMLElement): void {

@@ -149,13 +149,15 @@ export async function openFrame(options: FrameOptions): Promise<Frame> {
 
   /** The middle of a target that has rested for a frame: what still moves would be missed. */
   function restingPoint(target: string | Element): Promise<{ x: number; y: number }> {
-    let last: { x: number; y: number } | undefined
+    let last: { x: number; y: number; time: unknown } | undefined
     return frame.waitFor(
       () => {
         const before = last
         last = undefined
-        last = touchable(frame.document, target)
+        last = { ...touchable(frame.document, target), time: frame.document.timeline.currentTime }
         if (last.x !== before?.x || last.y !== before.y) throw new MissingElement('it keeps moving')
+        // On a busy machine two looks can see the same instant of a slide.
+        if (last.time === before.time) throw new MissingElement('no time has passed')
         return last
       },
       `a touch on ${typeof target === 'string' ? target : target.outerHTML.slice(0, 80)}`,

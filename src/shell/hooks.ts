@@ -169,6 +169,8 @@ export interface Hooks {
 
   // sharing/
   showSessionSharing(sid: string): void
+  /** Folds a guest's list of those who take part. Says whether it was open. */
+  closeSharedSeats(): boolean
 
   // agent-config/
   sessionSettings(): void

@@ -145,6 +145,8 @@ test('in a low window a request opens for a seat, and never hides the messages f
   assert.isTrue(shows(guest, '#messages'))
   await guest.tap('取得协作名额')
   await guest.sees('协作名额已满', '#shared-seats')
+  guest.window.handleBack()
+  assert.notExists(guest.document.querySelector('#shared-seats'))
 
   await callHost(host, `POST /share/${share.id}/leave`, {}, rival.token)
   for (const button of ['取得协作名额', '释放协作名额', '取得协作名额']) {

@@ -2,6 +2,7 @@
 import '../../shell/frame/look/tokens.css'
 import '../../shell/frame/look/parts.css'
 import './share.css'
+import { provide } from '../../shell/hooks'
 import { createShareClient } from './client'
 import { renderSharedShell } from './shell'
 import { followViewport } from './viewport'
@@ -17,7 +18,15 @@ const client = createShareClient({
   loadApp: () => import('../../main'),
 })
 
+function closeSharedSeats(): boolean {
+  const { ready, people, error } = client.state
+  const open = ready && (people || error !== '')
+  if (open) client.change({ people: false, error: '' })
+  return open
+}
+
 globalThis.VantleShare = client.context
+provide({ closeSharedSeats })
 document.body.append(container)
 draw()
 followViewport()

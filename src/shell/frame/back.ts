@@ -31,24 +31,27 @@ const inside = (id: string, selector: string) => $(id).querySelector<HTMLElement
 
 function closeTopmost(): boolean {
   const isOpen = (id: string) => $<HTMLDialogElement>(id).open
-  return takeFirst([
-    [
-      store.appView === 'settings' && $('settings-page').classList.contains('settings-drawer-open'),
-      () => {
-        hooks.toggleSettingsDrawer?.(false)
-        inside('settings-page', '#settings-menu')?.focus({ preventScroll: true })
-      },
-    ],
-    [document.getElementById('fullscreen-image'), () => hooks.closeFullscreenImage?.()],
-    [isOpen('option-picker'), closeOptionPicker],
-    [isOpen('modal'), closeModal],
-    [!$('pdf-reader').hidden, () => hooks.closePdfReader?.()],
-    [!$('rich-reader').hidden, () => hooks.closeRichDocument?.()],
-    [!$('document-reader').hidden, () => inside('document-reader', '#reader-back')?.click()],
-    [store.composerPanel, () => hooks.setComposerPanel?.(null)],
-    [$('sidebar').classList.contains('open'), () => showSidebar(false)],
-    [!$('attach-menu').hidden, closeAttachMenu],
-  ])
+  return (
+    takeFirst([
+      [
+        store.appView === 'settings' && $('settings-page').classList.contains('settings-drawer-open'),
+        () => {
+          hooks.toggleSettingsDrawer?.(false)
+          inside('settings-page', '#settings-menu')?.focus({ preventScroll: true })
+        },
+      ],
+      [document.getElementById('fullscreen-image'), () => hooks.closeFullscreenImage?.()],
+      [isOpen('option-picker'), closeOptionPicker],
+      [isOpen('modal'), closeModal],
+      [!$('pdf-reader').hidden, () => hooks.closePdfReader?.()],
+      [!$('rich-reader').hidden, () => hooks.closeRichDocument?.()],
+      [!$('document-reader').hidden, () => inside('document-reader', '#reader-back')?.click()],
+      [store.composerPanel, () => hooks.setComposerPanel?.(null)],
+      [$('sidebar').classList.contains('open'), () => showSidebar(false)],
+      [!$('attach-menu').hidden, closeAttachMenu],
+    ]) ||
+    (hooks.closeSharedSeats?.() ?? false)
+  )
 }
 
 function leaveView(): boolean {

@@ -28,6 +28,10 @@ export function roomRules() {
     ['presentation'],
     'Only files/viewers/ draws slides. Ask it through a door in shell/hooks.ts.',
   )
+  const repeat = {
+    group: ['lit-html/directives/repeat.js'],
+    message: 'It leaks: take shell/frame/repeat.ts.',
+  }
   const entry = (includes: string[], patterns: object[]) => ({
     includes,
     linter: { rules: { style: { noRestrictedImports: { level: 'error', options: { patterns } } } } },
@@ -44,7 +48,7 @@ export function roomRules() {
       : []
     const files = [`src/${room}/**`, '!**/*.test.ts']
     if (room === 'files') files.push('!src/files/viewers/**')
-    return entry(files, [...patterns, practice, desktop, slides])
+    return entry(files, [...patterns, practice, desktop, slides, repeat])
   })
   const aboveFiles = rooms.slice(rooms.indexOf('files') + 1)
   entries.push(
@@ -57,6 +61,7 @@ export function roomRules() {
         ),
         practice,
         desktop,
+        repeat,
       ],
     ),
   )

@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { type IconName, icon } from '../shell/frame/icons'
+import { repeat } from '../shell/frame/repeat'
 
 /** A button of the row above the composer. */
 export interface Tool {

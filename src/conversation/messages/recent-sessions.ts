@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { icon } from '../../shell/frame/icons'
 import { iconButton } from '../../shell/frame/parts'
+import { repeat } from '../../shell/frame/repeat'
 import { hooks } from '../../shell/hooks'
 import { activeServerProfile } from '../../shell/host'
 import { openSession } from '../../shell/open-session'

@@ -1,6 +1,6 @@
 import { html } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { icon } from '../../shell/frame/icons'
+import { repeat } from '../../shell/frame/repeat'
 import type { NativeThread } from '../../shell/types'
 import { treeFolder } from '../tree/tree-folder'
 

@@ -1,8 +1,8 @@
 import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { childConversation } from '../../conversation/messages/child-conversation'
 import { openPage } from '../../shell/frame/dialog'
+import { repeat } from '../../shell/frame/repeat'
 import type { AgentTask } from '../../shell/types'
 import { type PageKind, pagedLoads } from '../paged-loads'
 

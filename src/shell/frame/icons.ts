@@ -341,7 +341,7 @@ export function icon(name: IconName, className = ''): TemplateResult {
 
 /** The same icon for the few places that make text markup. */
 export function iconMarkup(name: IconName, className = ''): string {
-  const parts = (shapes[name] as Shape).map(
+  const parts = withOnePath(shapes[name] as Shape).map(
     ([tag, attributes]) =>
       `<${tag} ${Object.entries(attributes)
         .map(([key, value]) => `${key}="${value}"`)
@@ -349,6 +349,14 @@ export function iconMarkup(name: IconName, className = ''): string {
   )
   const classes = className ? `lucide ${className}` : 'lucide'
   return `<svg class="${classes}" data-lucide="${name}" viewBox="0 0 24 24" aria-hidden="true">${parts.join('')}</svg>`
+}
+
+/** Each element is styled and laid out in every row that shows the icon, so its plain paths become one. */
+function withOnePath(shape: Shape): Shape {
+  const plain = shape.filter(([tag, attributes]) => tag === 'path' && Object.keys(attributes).length === 1)
+  if (plain.length < 2) return shape
+  const d = plain.map(([, { d }]) => `M0 0${d}`).join('') // a path may begin with a relative move
+  return [['path', { d }], ...shape.filter(part => !plain.includes(part))]
 }
 
 /** Draws the `{icon name}` marks of index.html. */

@@ -18,10 +18,12 @@ export function connectorVersions(id: string): ConnectorVersionCheck {
   return compareVersions(remote || '', bridgeRecord('appInfo').connectorVersion || '')
 }
 
+const byNumbers = new Intl.Collator('en', { numeric: true })
+
 /** Only plain versions such as 1.12.3 have an order. */
 export function compareVersions(remote: string, bundled: string): ConnectorVersionCheck {
   const plain = [remote, bundled].every(version => /^\d+\.\d+\.\d+$/.test(version))
-  const order = plain ? remote.localeCompare(bundled, 'en', { numeric: true }) : 0
+  const order = plain ? byNumbers.compare(remote, bundled) : 0
   const verdict = order < 0 ? '有可用更新' : order > 0 ? '远端版本较新，请更新客户端' : '与客户端内附版本一致'
   return { remote, bundled, newer: order > 0, outdated: order < 0, message: plain ? verdict : '版本待检测' }
 }

@@ -11,49 +11,51 @@ export function conversationReadKey(server: string, conversationId: string): str
   return markPrefix + JSON.stringify([server, conversationId])
 }
 
-/** What has been read from the storage: each draw of the lists asks for the marks of all sessions. */
-const marks = new Map<string, number>()
+/** By server and conversation, as read from the storage: each draw of the lists asks for those of all sessions. */
+const marks = new Map<string, Map<string, number>>()
 
 export function initReadMarks(): void {
   addEventListener('storage', () => marks.clear()) // another tab has written
 }
 
-function readMark(key: string): number {
-  if (!marks.has(key)) marks.set(key, Number(readText(key)) || 0)
-  return marks.get(key)!
+const readMark = (key: string) => Number(readText(key)) || 0
+
+function markOf(server: string, sid: string): number {
+  const known = marks.get(server) ?? new Map<string, number>()
+  if (!known.has(sid)) marks.set(server, known.set(sid, readMark(conversationReadKey(server, sid))))
+  return known.get(sid)!
 }
 
-function writeMark(key: string, seq: number | null): void {
-  writePreference(key, seq)
-  marks.delete(key)
+function writeMark(sid: string, seq: number | null): void {
+  writePreference(conversationReadKey(activeServerProfile, sid), seq)
+  marks.get(activeServerProfile)?.delete(sid)
 }
 
 export function forgetConversationMark(sid: string): void {
-  writeMark(conversationReadKey(activeServerProfile, sid), null)
+  writeMark(sid, null)
 }
 
 /** A completed turn that nobody has seen on this device. */
 export function isUnread(session: SessionState, server = activeServerProfile): boolean {
-  return (Number(session.completion_seq) || 0) > readMark(conversationReadKey(server, session.id))
+  return (Number(session.completion_seq) || 0) > markOf(server, session.id)
 }
 
 /** How far a conversation of this server has been read. */
 export function conversationMark(sid: string): number {
-  return readMark(conversationReadKey(activeServerProfile, sid))
+  return markOf(activeServerProfile, sid)
 }
 
 /** Counts a conversation as read up to `seq`, because its answer was read elsewhere. Nothing is drawn. */
 export function raiseConversationMark(sid: string, seq: number): void {
   if (seq <= conversationMark(sid)) return
-  writeMark(conversationReadKey(activeServerProfile, sid), seq)
+  writeMark(sid, seq)
   globalThis.Native?.conversationRead?.(activeServerProfile, sid, seq)
 }
 
 /** The user has read a conversation itself. */
 export function markRead(sid: string, seq: number): void {
-  const key = conversationReadKey(activeServerProfile, sid)
   const wasUnread = store.sessions.some(session => session.id === sid && isUnread(session))
-  writeMark(key, Math.max(seq, readMark(key)))
+  writeMark(sid, Math.max(seq, conversationMark(sid)))
   globalThis.Native?.conversationRead?.(activeServerProfile, sid, seq)
   hooks.synchronizeGroupSessionReads?.()
   if (wasUnread) renderCompletionBadges() // an open answer is read on and on while it grows
@@ -86,7 +88,8 @@ export function acknowledgeOpenedCompletion(session: SessionState): void {
 export function restoreConversationReads(): void {
   for (const [key, seq] of Object.entries(bridgeRecord('conversationReads'))) {
     if (!key.startsWith(markPrefix) || !Number.isSafeInteger(seq) || Number(seq) <= readMark(key)) continue
-    writeMark(key, Number(seq))
+    writePreference(key, Number(seq))
+    marks.clear()
   }
 }
 

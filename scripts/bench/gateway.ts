@@ -11,7 +11,7 @@ export async function measure(): Promise<void> {
     await page.click(way)
   }
   await page.locator('.gateway-supplier').getByText('模型 5000').dispatchEvent('click')
-  await page.waitForSelector('.gateway-model:nth-child(100)', { state: 'attached' })
+  await page.locator('.gateway-model').nth(99).waitFor({ state: 'attached' })
   await slowDown(page)
 
   const frameOf = (happen: () => Promise<unknown>) =>
@@ -22,9 +22,10 @@ export async function measure(): Promise<void> {
 
   const list = (await page.$('#gateway-model-list'))!
   const nextRows = (list: Element) => {
-    const [start, wanted] = [performance.now(), list.childElementCount + 100]
+    const rows = () => [...list.children].reduce((sum, block) => sum + block.childElementCount, 0)
+    const [start, wanted] = [performance.now(), rows() + 100]
     list.scrollTo(0, list.scrollHeight)
-    return whenPainted(() => list.childElementCount >= wanted).then(end => end - start)
+    return whenPainted(() => rows() >= wanted).then(end => end - start)
   }
   const untilLast: number[] = []
   const steps = await repeat(10, () => frameOf(async () => untilLast.push(await list.evaluate(nextRows))))

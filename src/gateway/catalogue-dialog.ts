@@ -4,7 +4,7 @@ import { dateAndTime } from '../shell/dates'
 import { errorText } from '../shell/errors'
 import { closeModal, openPage } from '../shell/frame/dialog'
 import { fromEnd } from '../shell/frame/elements'
-import { gradually } from '../shell/frame/gradually'
+import { gradually, inBlocks } from '../shell/frame/gradually'
 import { commandButton, iconButton, searchField } from '../shell/frame/parts'
 import { copyText, dotted } from '../shell/text'
 import type { GatewayModel, GatewayModelChange, GatewayProbeResult, GatewaySource } from './gateway-host'
@@ -28,10 +28,14 @@ export interface ModelList {
 
 type ProbeStep = '确认测试' | '测试中…' | '通过' | '失败' | '重试'
 
+/** So many are made in a frame. */
+const rowsInABlock = 5
+
 export function gatewayModelList(list: ModelList, feedback = ''): void {
   const { profile, sourceId, probes } = list
   const page = openPage('gateway-models', `${list.title} · 模型`, { showError: text => tell(text, true) })
   const steps = new Map<string, ProbeStep>()
+  let searched = list.models.map(searchedText)
   let matches = list.models
   let shown = mostRows
   let failed = false
@@ -44,12 +48,10 @@ export function gatewayModelList(list: ModelList, feedback = ''): void {
 
   function search(text: string): void {
     const query = text.trim().toLowerCase()
-    matches = list.models.filter(({ id, sourceName = '' }) =>
-      `${id} ${sourceName}`.toLowerCase().includes(query),
-    )
+    matches = list.models.filter((_, index) => searched[index]!.includes(query))
     shown = mostRows
+    page.part('gateway-model-list').scrollTop = 0 // first, or the new rows are laid out far down as well
     draw()
-    page.part('gateway-model-list').scrollTop = 0
   }
 
   function showMore(event: Event): void {
@@ -68,6 +70,7 @@ export function gatewayModelList(list: ModelList, feedback = ''): void {
       change => {
         const listed = list.models.some(({ id }) => id === change.model)
         if (!listed) list = { ...list, models: [...list.models, customModel(change, sourceId, name)] }
+        searched = list.models.map(searchedText)
         page.part('gateway-model-search').value = name
         search(name)
         tell(change.message)
@@ -125,6 +128,11 @@ export function gatewayModelList(list: ModelList, feedback = ''): void {
     </div>`
   }
 
+  function blockView(models: GatewayModel[]) {
+    const sources = [...models, ...models.map(({ id }) => steps.get(id))]
+    return guard(sources, () => html`<div class="gateway-block">${models.map(rowView)}</div>`)
+  }
+
   const addForm = () => html`<form class="gateway-add-model" @submit=${add}>
     <div class="field">
       <input id="gateway-model-name" class="mono" maxlength="160" placeholder="上游模型名称" aria-label="上游模型名称"
@@ -141,10 +149,7 @@ export function gatewayModelList(list: ModelList, feedback = ''): void {
       ${searchField({ id: 'gateway-model-search', label: '搜索模型名称', input: search })}
       <p class="note">${matches.length} 个模型 · 已显示 ${rows.length}</p>
       <div id="gateway-model-list" class="sheet" @scroll=${showMore}>
-        ${gradually(
-          rows.map(model => guard([model, steps.get(model.id)], () => rowView(model))),
-          8,
-        )}
+        ${gradually(inBlocks(rows, rowsInABlock).map(blockView), 1)}
         ${rows.length ? nothing : html`<p class="note">暂无匹配模型，请先更新供应商模型列表。</p>`}
       </div>
       <p class="gateway-feedback ${failed ? 'bad' : ''}" role="status" ?hidden=${!feedback}>${feedback}</p>
@@ -153,6 +158,8 @@ export function gatewayModelList(list: ModelList, feedback = ''): void {
   }
   draw()
 }
+
+const searchedText = ({ id, sourceName = '' }: GatewayModel) => `${id} ${sourceName}`.toLowerCase()
 
 function customModel(change: GatewayModelChange, sourceId: string | undefined, name: string): GatewayModel {
   return { id: change.model, sourceId, upstreamModel: change.upstreamModel || name, custom: true }

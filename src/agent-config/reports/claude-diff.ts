@@ -3,7 +3,7 @@ import { guard } from 'lit-html/directives/guard.js'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { listOf } from '../../shell/border'
 import { disclosure } from '../../shell/frame/disclosure'
-import { gradually } from '../../shell/frame/gradually'
+import { gradually, inBlocks } from '../../shell/frame/gradually'
 import { note } from '../../shell/frame/parts'
 import { dotted } from '../../shell/text'
 import { openConfigPage } from '../config-page'
@@ -115,8 +115,7 @@ function blocksOf({ hunks }: NativeDiffFile): string[][] {
   const lines = listOf(hunks).flatMap(({ oldStart, oldLines, newStart, newLines, lines }) =>
     [`@@ -${oldStart},${oldLines} +${newStart},${newLines} @@`].concat(listOf(lines)),
   )
-  const length = Math.ceil(lines.length / linesAtOnce)
-  return Array.from({ length }, (_, block) => lines.slice(block * linesAtOnce, (block + 1) * linesAtOnce))
+  return inBlocks(lines, linesAtOnce)
 }
 
 function lineView(line: string) {

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { errorText } from '../../shell/errors'
 import { openPage } from '../../shell/frame/dialog'
+import { inBlocks } from '../../shell/frame/gradually'
 import { type IconName, icon } from '../../shell/frame/icons'
 import { toast } from '../../shell/frame/notices'
 import { emptyState, failureBanner, iconButton, loadMoreButton } from '../../shell/frame/parts'
@@ -161,8 +162,7 @@ function crumbsView({ project, path }: FileBrowser, enter: (path: string) => voi
 /** Of a thousand rows a tick changes one, and the browser lays out only the blocks in view. */
 function rowsView(browser: FileBrowser, pick: (entry: FileEntry) => void) {
   const { entries, selection } = browser
-  return Array.from({ length: Math.ceil(entries.length / rowsInABlock) }, (_, index) => {
-    const own = entries.slice(index * rowsInABlock, (index + 1) * rowsInABlock)
+  return inBlocks(entries, rowsInABlock).map(own => {
     const selected = own.map(({ path }) => selection?.has(path))
     const rows = () => own.map((entry, place) => rowView(browser, entry, selected[place], pick))
     return html`<div class="file-block" style="--rows: ${own.length}">

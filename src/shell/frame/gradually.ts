@@ -23,3 +23,9 @@ class GradualDirective extends AsyncDirective {
 
 /** Rows that come many at a time. A screenful is added at once, and another in each frame that follows. */
 export const gradually = directive(GradualDirective)
+
+/** A long list costs each frame less in blocks: the browser skips those out of view, and a guard those that stand. */
+export function inBlocks<Row>(rows: Row[], size: number): Row[][] {
+  const length = Math.ceil(rows.length / size)
+  return Array.from({ length }, (_, block) => rows.slice(block * size, (block + 1) * size))
+}

@@ -19,6 +19,8 @@ export function initPageGestures(): void {
 const bubbleTime = 900
 
 interface Pinch {
+  /** It has the class "pinched" while the fingers are on it. */
+  area?: Element
   distance: number
   size: number
   set(size: number): void
@@ -31,9 +33,9 @@ function pinchedText(target: Element): Omit<Pinch, 'distance'> | null {
   if ($('messages').contains(target)) {
     return { size: chatFontSize(), set: setChatFont }
   }
-  if ($('document-reader').contains(target) && target.closest('#reader-content')) {
-    return { size: hooks.readerFontSize?.() || 13, set: size => hooks.setReaderFontSize?.(size) }
-  }
+  const area = target.closest('#document-reader #reader-content')
+  if (area)
+    return { area, size: hooks.readerFontSize?.() || 13, set: size => hooks.setReaderFontSize?.(size) }
   if ($('terminal-page').contains(target) && target.closest('#terminal-surface')) {
     return { size: hooks.terminalFontSize?.() || 13, set: size => hooks.setTerminalFontSize?.(size) }
   }
@@ -57,6 +59,7 @@ function pinchStart(event: TouchEvent): void {
   clearChatSelection()
   hooks.cancelTerminalGesture?.()
   pinch = { ...text, distance: fingerDistance(event.touches) }
+  pinch.area?.classList.add('pinched')
   showFontSize(pinch.size)
 }
 
@@ -73,7 +76,9 @@ function pinchMove(event: TouchEvent): void {
 function pinchEnd(event: TouchEvent): void {
   if (!pinch) return
   take(event)
-  if (!event.touches.length) pinch = null
+  if (event.touches.length) return
+  pinch.area?.classList.remove('pinched')
+  pinch = null
 }
 
 /** Nobody else sees this touch. */

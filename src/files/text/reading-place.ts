@@ -2,16 +2,23 @@ import { withLf } from './text-save'
 
 /** Notes what stands at the top of the view. The returned function brings it back after a change of size. */
 export function holdTopOfView(content: HTMLElement): () => void {
-  const { top } = content.getBoundingClientRect()
-  const blocks = [...content.children].flatMap(text => [...text.children]) // a selector would visit every word
-  const block = content.scrollTop && blocks.find(block => block.getBoundingClientRect().bottom > top)
-  if (!block) return () => {}
+  if (!content.scrollTop) return () => {}
+  const view = content.getBoundingClientRect()
+  const { top } = view
+  const block = blockAtTop(content, view)
   const before = block.getBoundingClientRect()
   const share = (top - before.top) / before.height
   return () => {
     const after = block.getBoundingClientRect()
     content.scrollTop += after.top + share * after.height - top
   }
+}
+
+/** Goes down to what fits into the view: the parts of a longer block may not all grow alike. */
+function blockAtTop(parent: Element, view: DOMRect): Element {
+  const block = [...parent.children].find(child => child.getBoundingClientRect().bottom > view.top)
+  if (!block) return parent
+  return block.getBoundingClientRect().height > view.height ? blockAtTop(block, view) : block
 }
 
 /** How much of a text lies above the view, from 0 to 1. */

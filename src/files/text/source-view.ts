@@ -1,11 +1,15 @@
 import { guard } from 'lit-html/directives/guard.js'
+import { inBlocks } from '../../shell/frame/gradually'
 import { lateModule } from '../../shell/frame/late'
 import { highlightedLines, type Piece, plainLines } from './source-lines'
 
 const highlighter = lateModule(() => import('./highlighter'), { onDemand: true })
 
-/** The browser lays out only the blocks in view: a new font size then costs the same in a long file. */
-const linesInABlock = 20
+/**
+ * Large blocks, and small ones in them. The browser looks only into those near the view: a new font size then
+ * costs the same in a long file.
+ */
+const linesInABlock = { large: 200, small: 10 }
 
 /**
  * A text in numbered rows. It stands there plain until the highlighter has come, and stays so if it doesn't.
@@ -23,20 +27,31 @@ export function sourceView(text: string, language: string, redraw: () => void) {
 function sourceRows(lines: Piece[][]): HTMLElement {
   const source = element('div', 'source')
   source.style.setProperty('--digits', String(Math.max(2, String(lines.length).length)))
-  for (let first = 0; first < lines.length; first += linesInABlock) {
-    const block = source.appendChild(element('div', 'source-block'))
-    const own = lines.slice(first, first + linesInABlock)
-    block.style.setProperty('--lines', String(own.length))
-    for (const [index, pieces] of own.entries()) {
-      const row = block.appendChild(element('div', 'source-line'))
-      row.setAttribute('data-line', String(first + index + 1))
-      if (!pieces.length) row.append(' ')
-      for (const { text, classes } of pieces) {
-        classes.reduce((outer, name) => outer.appendChild(element('span', name)), row).append(text)
-      }
-    }
+  const rows = lines.map((pieces, index) => sourceRow(pieces, index + 1))
+  for (const large of inBlocks(rows, linesInABlock.large)) {
+    const small = inBlocks(large, linesInABlock.small).map(own => sourceBlock(own.length, own))
+    source.append(sourceBlock(large.length, small))
   }
   return source
+}
+
+/** Each block stands in a box of its own, which the styles can clip. */
+function sourceBlock(lines: number, children: HTMLElement[]): HTMLElement {
+  const box = element('div', 'source-box')
+  const block = box.appendChild(element('div', 'source-block'))
+  block.style.setProperty('--lines', String(lines))
+  block.append(...children)
+  return box
+}
+
+function sourceRow(pieces: Piece[], number: number): HTMLElement {
+  const row = element('div', 'source-line')
+  row.setAttribute('data-line', String(number))
+  if (!pieces.length) row.append(' ')
+  for (const { text, classes } of pieces) {
+    classes.reduce((outer, name) => outer.appendChild(element('span', name)), row).append(text)
+  }
+  return row
 }
 
 function element(tag: string, className: string): HTMLElement {

@@ -153,4 +153,6 @@ test('a pinch sizes the source without drawing it anew, and what is copied has n
   await app.tap('logs/access.log')
   await app.sees('仅预览前 256 KB · 仅显示前 5000 行', '#reader-meta')
   assert.lengthOf(app.document.querySelectorAll('.source-line'), 5_000)
+  app.window.getSelection()!.selectAllChildren(app.find('#reader-content'))
+  await app.waitFor(() => String(app.window.getSelection()).trim().split('\n').length === 5_000, 'all lines')
 })

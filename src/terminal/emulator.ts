@@ -3,18 +3,24 @@ import { FitAddon } from '@xterm/addon-fit'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal } from '@xterm/xterm'
 import type { SshChannelInfo } from '../shell/bridge'
+import { provide } from '../shell/hooks'
 import { bridgeRecord, readText, writePreference } from '../shell/host'
 import { scrollback } from './flood'
 import { pasteText, takeInput } from './page/input'
 import { blocks, fitTerminal, terminalTheme } from './page/surface'
 import { errorLine, startPump, writeOutput } from './pump'
-import { addTerminal, allTerminals, type DrawnTerminal, type TerminalItem, terminals } from './terminals'
-import { attachTerminalTouchScroll } from './touch/gesture'
-import { updateScrollControlSoon, updateTerminalSelection } from './touch/selection'
+import {
+  activeItem,
+  addTerminal,
+  allTerminals,
+  type DrawnTerminal,
+  type TerminalItem,
+  terminals,
+} from './terminals'
+import { attachTerminalTouchScroll, cancelTerminalGesture } from './touch/gesture'
+import { clearTerminalSelections, updateScrollControlSoon, updateTerminalSelection } from './touch/selection'
 
 export { fitAfterKeyboard } from './page/surface'
-export { cancelTerminalGesture } from './touch/gesture'
-export { clearTerminalSelections } from './touch/selection'
 
 const fontKey = 'terminal-font-size'
 
@@ -35,7 +41,9 @@ export function restoreEmulator(record: TerminalItem): void {
   })
 }
 
-export function setTerminalFontSize(size: number): void {
+const terminalFontSize = () => activeItem()?.term?.options.fontSize ?? 13
+
+function setTerminalFontSize(size: number): void {
   writePreference(fontKey, String(size))
   for (const { term } of allTerminals()) if (term) term.options.fontSize = size
   fitTerminal()
@@ -47,6 +55,7 @@ function storedFontSize(): number {
 }
 
 function openEmulator(record: TerminalItem): DrawnTerminal {
+  provide({ terminalFontSize, setTerminalFontSize, clearTerminalSelections, cancelTerminalGesture })
   const term = new Terminal({
     cols: record.columns ?? 80,
     rows: record.rows ?? 24,

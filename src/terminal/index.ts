@@ -54,10 +54,6 @@ export function initTerminal(): void {
     restoreSessionWorkView,
     removeDeletedSessionTerminals,
     sendWorkViewKey,
-    terminalFontSize: () => activeItem()?.term?.options.fontSize ?? 13,
-    setTerminalFontSize: size => emulatorCode.loaded?.setTerminalFontSize(size),
-    clearTerminalSelections: () => emulatorCode.loaded?.clearTerminalSelections(),
-    cancelTerminalGesture: () => emulatorCode.loaded?.cancelTerminalGesture(),
   })
   publish({ terminalInsetsChanged })
   initNavButton()

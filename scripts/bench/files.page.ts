@@ -2,8 +2,9 @@ import { decodeDocument } from '../../src/files/readers/decode'
 
 let largest = ''
 
-/** Apart from the measuring: making the text is the host's work. */
+/** Apart from the measuring: making the text is the host's work, and an app has its fonts by then. */
 export function makeLargest(): void {
+  document.body.textContent = '0123456789.'
   largest = btoa('x'.repeat(12 * 2 ** 20))
 }
 

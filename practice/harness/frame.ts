@@ -3,7 +3,7 @@ import { page } from 'vitest/browser'
 import type { PageFunctions } from '../../src/shell/bridge'
 import { fillIcons } from '../../src/shell/frame/icons'
 import { look, MissingElement, touchable, writable } from './targets'
-import { type Finger, liftAll, tapAt, touch } from './touches'
+import { doubleTapAt, type Finger, liftAll, tapAt, touch, wouldDouble } from './touches'
 
 export type PageWindow = Window & typeof globalThis & PageFunctions
 
@@ -33,6 +33,8 @@ export interface Frame {
    * text or the label of a button, or the element itself. The page has had its click afterwards.
    */
   tap(target: string | Element): Promise<void>
+  /** Taps twice in one place, whatever has come to stand there meanwhile. */
+  doubleTap(target: string | Element): Promise<void>
   /** Puts a finger on the middle of an element, to hold, to move and to lift. Two of them make a pinch. */
   press(target: string | Element): Promise<Finger>
   /** Replaces the text of a field. */
@@ -88,6 +90,10 @@ export async function openFrame(options: FrameOptions): Promise<Frame> {
     async tap(target) {
       const { x, y } = await restingPoint(target)
       await tapAt(frame.window, x, y)
+    },
+    async doubleTap(target) {
+      const { x, y } = await restingPoint(target)
+      await doubleTapAt(frame.window, x, y)
     },
     async press(target) {
       const { x, y } = await restingPoint(target)
@@ -158,6 +164,7 @@ export async function openFrame(options: FrameOptions): Promise<Frame> {
         if (last.x !== before?.x || last.y !== before.y) throw new MissingElement('it keeps moving')
         // On a busy machine two looks can see the same instant of a slide.
         if (last.time === before.time) throw new MissingElement('no time has passed')
+        if (wouldDouble(frame.window, last.x, last.y)) throw new MissingElement('it would be a double tap')
         return last
       },
       `a touch on ${typeof target === 'string' ? target : target.outerHTML.slice(0, 80)}`,

@@ -15,15 +15,27 @@ interface Point {
 /** The browser makes the click after the touch has ended. One that has not come by then was swallowed. */
 const clickDelay = 2_000
 
+/** The browser counts a touch so soon after a tap, and so near it, as the second half of a double tap. */
+const doubleTap = { ms: 420, px: 24 }
+
+let lastTap = { x: 0, y: 0, time: -Infinity }
 const fingers = new Map<number, Point>()
 let lastFinger = 0
 
 type TouchType = 'touchStart' | 'touchMove' | 'touchEnd' | 'touchCancel'
 
+const browser = () => cdp() as unknown as { send(method: string, parameters: object): Promise<unknown> }
+
 async function send(type: TouchType): Promise<void> {
   const touchPoints = type === 'touchStart' || type === 'touchMove' ? [...fingers.values()] : []
-  const browser = cdp() as unknown as { send(method: string, parameters: object): Promise<unknown> }
-  await browser.send('Input.dispatchTouchEvent', { type, touchPoints })
+  await browser().send('Input.dispatchTouchEvent', { type, touchPoints })
+}
+
+/** Whether a touch at a point of a frame's viewport would now make a double tap of the last one. */
+export function wouldDouble(frame: Window, x: number, y: number): boolean {
+  const { left, top, scale } = placeOf(frame)
+  const distance = Math.hypot(left + x * scale - lastTap.x, top + y * scale - lastTap.y)
+  return distance < doubleTap.px && performance.now() - lastTap.time < doubleTap.ms
 }
 
 /** Puts a finger down at a point of a frame's viewport. A second one makes a pinch. */
@@ -42,6 +54,7 @@ export async function touch(frame: Window, x: number, y: number): Promise<Finger
     async lift() {
       fingers.delete(id)
       await send(fingers.size ? 'touchMove' : 'touchEnd')
+      lastTap = { ...point, time: performance.now() }
     },
   }
 }
@@ -55,17 +68,29 @@ export async function tapAt(frame: Window, x: number, y: number): Promise<void> 
 
   const { left, top, scale } = placeOf(frame)
   const id = ++lastFinger
-  fingers.set(id, { id, x: left + x * scale, y: top + y * scale })
+  const point = { id, x: left + x * scale, y: top + y * scale }
+  fingers.set(id, point)
   const down = send('touchStart')
   fingers.delete(id)
   // Both leave together: on a busy machine, a round trip between them would make a long press.
   await Promise.all([down, send(fingers.size ? 'touchMove' : 'touchEnd')])
+  lastTap = { ...point, time: performance.now() }
 
   const ended = () => events.some(event => event.defaultPrevented || !event.type.startsWith('touch'))
   const end = performance.now() + clickDelay
   while (!ended() && performance.now() < end) await new Promise(requestAnimationFrame)
   if (frame.closed) return
   for (const type of types) frame.removeEventListener(type, note, { capture: true })
+}
+
+/** The second half says itself that it is one: on a busy machine it would come too late to count. */
+export async function doubleTapAt(frame: Window, x: number, y: number): Promise<void> {
+  await tapAt(frame, x, y)
+  const { left, top, scale } = placeOf(frame)
+  const second = { x: left + x * scale, y: top + y * scale, button: 'left', clickCount: 2 }
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    await browser().send('Input.dispatchMouseEvent', { type, ...second })
+  }
 }
 
 /** Lifts what an earlier test has left on the screen: the browser would count it to the next touch. */

@@ -11,6 +11,7 @@ import { findElements } from './frame/elements'
 import { initLateModules } from './frame/late'
 import { initNotices } from './frame/notices'
 import { initOptionPicker } from './frame/option-picker'
+import { initDoubleTaps } from './frame/touch/double-tap'
 import { initPathBubble } from './frame/touch/path-bubble'
 import { initHost } from './host'
 import { initReadMarks } from './sync/read-marks'
@@ -23,6 +24,7 @@ export function initShell(): void {
   initHost()
   initBusy()
   initNotices()
+  initDoubleTaps()
   initDialog()
   initBack()
   initLateModules()

@@ -1,4 +1,4 @@
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { disclosure } from '../../shell/frame/disclosure'
 import { inlineConfirm, note } from '../../shell/frame/parts'
 import { openConfigPage } from '../config-page'
@@ -13,17 +13,20 @@ const format =
   '省略或空数组沿用默认，非空数组替换默认；"$defaults" 在该位置保留默认项。'
 const resetQuestion =
   '移除此用户的整个 autoMode 配置（含旧版 deny 和其他 autoMode 选项），恢复原生默认？其他设置不变，受管策略仍然生效。'
+const keptNotice = '你的编辑仍保留，保存会替换服务器上现有的规则。'
 
 /** The rules by which Claude Code approves by itself, for all projects of the host's user. */
 export function claudeAutoRules(back: () => void): void {
   let data: AutoRulesState | undefined
   let text = ''
+  /** The editor holds an edit that was begun before the last read. */
+  let kept = false
   let resetting = false
 
   const page = openConfigPage('claude-auto-rules', '自动审批规则', {
     toolbar: () => ({
       back: { title: '返回会话设置', click: back },
-      refresh: { title: '重新读取规则', click: () => load() },
+      refresh: { title: '重新读取规则', click: refresh },
     }),
     content: () => (data ? rulesView(data) : unread(page.loading, '正在读取原生规则…')),
     editing: () => data !== undefined,
@@ -31,13 +34,20 @@ export function claudeAutoRules(back: () => void): void {
   const reconnect = reconnectBlock(page, '重连会话', '正在重连，自动审批规则将在启动时加载')
   load()
 
-  function load(notice = ''): void {
+  function load(notice = '', keepEdit = false): void {
     page.notice = notice
     void page.load(async () => {
       data = await page.ask<AutoRulesState>('auto-rules')
-      text = jsonText(data.config)
+      if (!keepEdit) text = jsonText(data.config)
+      kept = keepEdit
       resetting = false
     })
+  }
+
+  /** The host asks for this when it refuses an old revision, so it must not cost what has been typed. */
+  function refresh(): void {
+    const edited = data !== undefined && text !== jsonText(data.config)
+    load(edited ? keptNotice : '', edited)
   }
 
   /** It ends in a fresh read, so that the editor and the merged rules are of one revision. */
@@ -67,6 +77,7 @@ export function claudeAutoRules(back: () => void): void {
         disabled: page.loading,
         change: typed => (text = typed),
       })}
+      ${kept ? rules('服务器上现有的规则', state.config) : nothing}
       ${note(format)}
       ${note(legacy && `另有 ${legacy} 条旧版 deny 配置，保存时保留，恢复默认时移除；是否生效以原生实际规则为准。`)}
       <div>${rules('原生合并后的实际规则', state.effective)}${rules('原生默认规则', state.defaults)}</div>

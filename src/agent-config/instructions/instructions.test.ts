@@ -113,7 +113,7 @@ test('a memory file is edited in the reader, and one that comes after a change o
 })
 
 test('rules are saved and reset under the revision that was read, and a refusal keeps the text', async () => {
-  const { host } = claudeHost()
+  const { host, project } = claudeHost()
   const app = await openLinkedPage(host, '自动审批规则')
   await app.sees('另有 3 条旧版 deny 配置')
   for (const [text, complaint] of [
@@ -127,7 +127,14 @@ test('rules are saved and reset under the revision that was read, and a refusal 
   }
 
   await app.type('#auto-rules', '{"allow":["读日志"]}')
+  Object.assign(project.autoRules, { config: { allow: ['别处写的'] }, revision: 99 })
   await app.tap('保存自动审批规则')
+  await app.sees('已在别处改动')
+  await app.tap('重新读取规则')
+  await app.tap('服务器上现有的规则')
+  await app.sees('别处写的', '#modal pre')
+  await app.tap('保存自动审批规则')
+  await app.sees('已保存，重连会话后加载。')
   await app.tap('原生合并后的实际规则')
   await app.sees('读日志', '#modal pre')
   await app.tap('恢复原生默认')

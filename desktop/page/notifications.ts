@@ -56,7 +56,12 @@ export const notifications: PageFamily = link => {
     },
     direct: {
       notificationSettings: () => JSON.stringify(settings()),
-      notificationChannel: () => void askPermission(),
+      notificationChannel() {
+        // A browser asks only once, and lets no page open its settings.
+        if (page.Notification?.permission !== 'default')
+          throw new Failure('请在地址栏的网站设置中更改通知权限')
+        void askPermission()
+      },
       monitor(enabled) {
         link.block('monitor', enabled)
         if (enabled) void askPermission()

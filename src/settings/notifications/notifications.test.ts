@@ -32,7 +32,7 @@ test('a browser shows the options of a phone without a use, and the desktop has 
 
   const { app } = await openNotifications({ desktop: true })
   assert.lengthOf(optionBoxes(app), 6)
-  assert.match(app.text('#notification-settings'), /按电脑本地时间.*Windows 通知设置/s)
+  assert.match(app.text('#notification-settings'), /按电脑本地时间.*(Windows |系统)通知设置/s)
   assert.notMatch(app.find('#settings-page').textContent!, /桌面任务卡片|系统权限/)
 })
 

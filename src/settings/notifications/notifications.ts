@@ -18,9 +18,12 @@ import { quietHours } from './quiet-hours'
 import { systemWarnings } from './system-warnings'
 import { showTaskWidget } from './task-widget'
 
+/** Whose notices the desktop shows, as it stands in a sentence. */
+const system = navigator.userAgent.includes('Windows') ? ' Windows ' : '系统'
+
 const everywhere: [NotificationOption, string][] = [
   ['complete', '最终完成提醒'],
-  ['completeBanner', desktopClient ? 'Windows 通知横幅' : '应用外完成横幅'],
+  ['completeBanner', desktopClient ? `${system}通知横幅`.trim() : '应用外完成横幅'],
   ['completeSound', '完成提示音'],
   ['stage', '阶段进展提醒'],
   ['attention', '等待回答与审批'],
@@ -76,7 +79,7 @@ export const notifications: Section = visit => {
       <p class="note">
         ${
           desktopClient
-            ? '通知由 Windows 通知中心显示；关闭窗口后应用会退出，最小化时仍可保持监控。'
+            ? `通知由${system}通知中心显示；关闭窗口后应用会退出，最小化时仍可保持监控。`
             : '完成提醒在 10 秒内合并，首条提示，后续静默更新。锁屏与横幅还需在系统通知设置中允许。'
         }
       </p>
@@ -147,7 +150,11 @@ function toneRow({ draw }: Visit) {
 function actionRows() {
   return [
     desktopClient
-      ? actionRow({ icon: 'settings', text: 'Windows 通知设置', click: () => openChannel('complete') })
+      ? actionRow({
+          icon: 'settings',
+          text: `${system}通知设置`.trim(),
+          click: () => openChannel('complete'),
+        })
       : [
           actionRow({ icon: 'panels-top-left', text: '桌面任务卡片', click: showTaskWidget }),
           actionRow({ icon: 'list-checks', text: '通知类别', click: showChannels }),
@@ -174,6 +181,6 @@ function sendTestNotice({ currentTarget }: Event): Promise<void> {
   const title = store.current?.title || '示例会话'
   return attempt(async () => {
     await whileBusy(currentTarget, () => nativeCall('testCompletionNotification', title))
-    toast(desktopClient ? '测试通知已发送，请查看 Windows 通知中心' : '测试通知已发送，可锁屏查看')
+    toast(desktopClient ? `测试通知已发送，请查看${system}通知中心` : '测试通知已发送，可锁屏查看')
   })
 }

@@ -3,6 +3,7 @@ import { live } from 'lit-html/directives/live.js'
 import type { ServerProfile, ToolId } from '../../../shell/bridge'
 import { commandButton } from '../../../shell/frame/parts'
 import { hooks } from '../../../shell/hooks'
+import { desktopClient } from '../../../shell/host'
 import { toolNames } from '../labels'
 import { entryRow, isWindowsHost } from '../parts'
 import { installServerTools } from '../remote-setup'
@@ -12,7 +13,7 @@ import { toolCaption } from './environment'
 const descriptions = {
   python: 'Python 3.10+ · 虚拟环境',
   tmux: '系统软件包',
-  'cc-switch': '5.11.2 · SHA-256 校验',
+  'cc-switch': desktopClient ? '需手动安装，之后重新检测' : '5.11.2 · SHA-256 校验',
   codex: '@openai/codex',
   claude: '@anthropic-ai/claude-code',
   docker: 'Docker Engine · 系统软件包',
@@ -22,14 +23,16 @@ type Installable = keyof typeof descriptions
 
 const tools = Object.keys(descriptions) as Installable[]
 
+/** Never ticked at first. Only the phone app brings CC Switch: from the desktop its step would fail. */
+const optional: ToolId[] = desktopClient ? ['docker', 'claude', 'cc-switch'] : ['docker', 'claude']
+
 /** The tools that the app can install. What the agents need and the host lacks is ticked already. */
 export function installView(state: ServerWorkspace, profile: ServerProfile) {
   const { id, environment: report, busy } = state
   const windows = isWindowsHost(state, profile)
   const isAvailable = (tool: ToolId) =>
     report?.tools[tool]?.supported !== false && !(windows && (tool === 'tmux' || tool === 'cc-switch'))
-  const isProposed = (tool: ToolId) =>
-    tool !== 'docker' && tool !== 'claude' && !report?.tools[tool]?.installed
+  const isProposed = (tool: ToolId) => !optional.includes(tool) && !report?.tools[tool]?.installed
   const isTicked = (tool: ToolId) => isAvailable(tool) && (state.installTicks?.[tool] ?? isProposed(tool))
 
   function toolRow(tool: Installable) {

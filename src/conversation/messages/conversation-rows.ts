@@ -102,7 +102,7 @@ export function conversationTurns(rows: readonly ConversationRow[]): Conversatio
 
 const messageTypes = ['userMessage', 'agentMessage', 'plan', 'systemNote']
 
-function isStep(item: TimelineItem): boolean {
+export function isStep(item: TimelineItem): boolean {
   return !messageTypes.includes(item.type)
 }
 

@@ -2,6 +2,8 @@ import '../pages.css'
 import { html, nothing } from 'lit-html'
 import { asMarkdown } from '../../conversation/markdown/markdown-text'
 import { childConversation } from '../../conversation/messages/child-conversation'
+import { isStep } from '../../conversation/messages/conversation-rows'
+import { toolHtml } from '../../conversation/messages/tool-card'
 import { type PageKind, pagedLoads } from '../../runtime/paged-loads'
 import { listOf } from '../../shell/border'
 import { openPage } from '../../shell/frame/dialog'
@@ -93,6 +95,7 @@ export function showGroupMemberConversation(member: { name?: string; session_id?
 
 /** What the host wrote for the agent stands as it is, the header of a group task included. */
 function itemView(item: TimelineItem, name: string, sid: string) {
+  if (isStep(item)) return html`<div class="process-group" data-item=${item.id}>${toolHtml(item)}</div>`
   const parts = listOf(item.content).filter(part => part.type === 'text')
   const text = item.text || parts.map(part => part.text ?? '').join('\n\n')
   const own = item.type === 'userMessage'

@@ -62,13 +62,15 @@ test('tools load once after a lost reply, a waiting job can be cancelled, and a 
 })
 
 test('a member’s session is read page by page from the group, which marks it read', async () => {
-  const items = Array.from({ length: 60 }, (_, at) => ({ text: `第 ${at + 1} 步。` }))
+  const steps = Array.from({ length: 60 }, (_, at) => ({ text: `第 ${at + 1} 步。` }))
+  const items = [...steps, { type: 'commandExecution' as const, command: 'npm test' }]
   const { app, host } = await openGroup(
     { messages: ['好了'] },
     { sessions: [{ id: 's1', items }, { id: 's2' }] },
   )
   await app.tap('查看 阿青 的会话')
   await app.sees('第 60 步。', '#child-feed')
+  await app.sees('npm test', '#child-feed .tool')
   assert.equal(localStorage.getItem('conversation-read:["legacy","s1"]'), String(host.session('s1').seq))
 
   host.rewind('s1', 's1-60')

@@ -4,7 +4,7 @@ import { lateDoor } from '../../shell/frame/late'
 import { pageLoad } from '../../shell/frame/loads'
 import { emptyState, iconButton } from '../../shell/frame/parts'
 import { repeat } from '../../shell/frame/repeat'
-import { labelOf } from '../../shell/text'
+import { labelOf, statuses } from '../../shell/text'
 import { readGroup } from '../group-host'
 import { backToChat } from '../page-parts'
 import { agentGlyph, groupRoleColor } from '../roles'
@@ -14,6 +14,7 @@ import { showGroupAdd } from './member-add'
 const editGroupMember = lateDoor(() => import('./member-editor'), 'editGroupMember')
 
 const statusLabels = {
+  ...statuses,
   running: '工作中',
   completed: '空闲',
   idle: '空闲',

@@ -35,7 +35,9 @@ export function dockerControls(state: ServerWorkspace, subject: Subject, disable
     const [title, symbol] = verbs[verb]
     const body = { operation, target, verb, ...(operation === 'project' && { project: target, service }) }
     const run = () => runRemoteSetup(state, 'docker', body as DockerBody)
-    const question = `${title} ${service || target}？${operation === 'daemon' ? '这会影响该服务器上的容器。' : ''}`
+    // A container's id is shown as Docker shows it, by its first twelve digits.
+    const shown = service || target.replace(/^([\da-f]{12})[\da-f]{52}$/, '$1')
+    const question = `${title} ${shown}？${operation === 'daemon' ? '这会影响该服务器上的容器。' : ''}`
     const click = verb === 'start' || verb === 'up' ? run : () => dockerConfirm(question, run, name)
     return iconButton({ icon: symbol, title, danger: verb === 'stop' || verb === 'down', disabled, click })
   }

@@ -10,7 +10,7 @@ import { writePreference } from '../shell/host'
 import { store } from '../shell/store'
 import { listLoad, loadGroups } from './group-list'
 import { createAgentGroup, renderGroupSidebar } from './sidebar'
-import { groups, modeKey, preferredGroupChat } from './state'
+import { conversationId, groups, modeKey, preferredGroupChat } from './state'
 
 // The chat view shows sessions or groups.
 
@@ -67,6 +67,11 @@ export async function openPreferredGroupChat(): Promise<void> {
     groups.chat.refresh()
   } else if (preferredGroupChat()) await hooks.showAgentGroup?.(preferredGroupChat())
   else showAgentGroups()
+}
+
+export function groupToResume(): string {
+  const waits = groups.mode === 'groups' && store.appView === 'chat' && !groups.chat
+  return waits && preferredGroupChat() ? conversationId(preferredGroupChat()) : ''
 }
 
 export function groupBar(title: string, subtitle: string, end: unknown = nothing) {

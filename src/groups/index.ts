@@ -6,6 +6,7 @@ import { provide } from '../shell/hooks'
 import { addGroupAttachment, groupAttachments, initGroupDrafts, insertGroupPrompt } from './drafts'
 import { homeGroupSessions, loadGroups, refreshHomeGroups, startListLoop } from './group-list'
 import {
+  groupToResume,
   openPreferredGroupChat,
   renderGroupList,
   setChatSidebarMode,
@@ -20,6 +21,7 @@ export function initGroups(): void {
   provide({
     showAgentGroup: lateDoor(() => import('./chat/chat-page'), 'showAgentGroup'),
     openPreferredGroupChat,
+    groupToResume,
     setChatSidebarMode,
     syncGroupNavigation,
     synchronizeGroupSessionReads,

@@ -78,6 +78,16 @@ export function groupTaskWakeLabel({ kind, state, reason, attention_notified }: 
   }
 }
 
+/** Writes a time of day, and before it the day where that is not today. */
+export function clockWriter(options: Intl.DateTimeFormatOptions): (seconds?: number) => string {
+  const time = timeWriter(options)
+  const day = timeWriter({ month: 'numeric', day: 'numeric' })
+  return seconds =>
+    Number(seconds) * 1_000 < new Date().setHours(0, 0, 0, 0)
+      ? `${day(seconds)} ${time(seconds)}`
+      : time(seconds)
+}
+
 /** Writes Unix seconds; a time that is none gives nothing. */
 export function timeWriter(options: Intl.DateTimeFormatOptions): (seconds?: number) => string {
   const write = dateWriter(options)

@@ -182,6 +182,8 @@ export interface Hooks {
   // groups/
   showAgentGroup(gid: string): Promise<void>
   openPreferredGroupChat(): void | Promise<void>
+  /** The conversation id of the group that a start in the groups' view goes back to; else empty. */
+  groupToResume(): string
   setChatSidebarMode(mode: 'sessions' | 'groups'): void
   syncGroupNavigation(): void
   synchronizeGroupSessionReads(): void

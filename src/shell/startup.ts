@@ -83,7 +83,7 @@ async function loadNavigation(): Promise<void> {
   } else await refreshSessions()
 
   const open = recovers ? store.current?.id : undefined
-  const wanted = handoff ? handoff.sessionId : globalThis.Native?.targetSession?.()
+  const wanted = handoff ? handoff.sessionId : globalThis.Native?.targetSession?.() || hooks.groupToResume?.()
   const target = open ?? String(wanted ?? '')
   const listed = () => store.sessions.some(session => session.id === target)
   if (target && fromCache && !isGroupId(target) && !listed()) await refreshSessions()

@@ -11,7 +11,7 @@ import { emptyState, iconButton, note } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
 import { dotted } from '../../shell/text'
 import type { DocumentPayload } from '../../shell/types'
-import { timeWriter } from '../labels'
+import { clockWriter } from '../labels'
 import { backToChat, pagerView } from '../page-parts'
 import { groups } from '../state'
 import type { GroupAsset } from '../types'
@@ -19,7 +19,7 @@ import { assetsPerPage, readAsset, readAssets } from './asset-host'
 import { assetSize, groupAssetPeriod, groupAssetSource } from './asset-labels'
 import { addGroupAsset } from './asset-submit'
 
-const hourAndMinute = timeWriter({ hour: '2-digit', minute: '2-digit' })
+const hourAndMinute = clockWriter({ hour: '2-digit', minute: '2-digit' })
 const noPreview = '不支持应用内预览'
 
 /** Assets of a kind that no reader shows, oldest first: they are not fetched a second time. */
@@ -39,7 +39,7 @@ export function showGroupAssets(gid: string, offset = 0, returns = false): void 
   function onClose(): void {
     const stillHere =
       groups.chat?.gid === gid && store.appView === 'chat' && !$<HTMLDialogElement>('modal').open
-    if (stillHere) showGroupAssets(gid, 0, true)
+    if (stillHere) showGroupAssets(gid, offset, true)
   }
 
   function show(asset: GroupAsset, data: DocumentPayload): unknown {

@@ -19,7 +19,6 @@ test('a message whose reply is lost reaches each member once, also when it is se
   await app.waitFor(() => app.text('#group-chat-error'), 'the failure')
 
   await app.reload()
-  await app.tap('#nav-chat')
   await app.tap('#group-submit')
   await app.waitFor(() => !draftText(app))
 

@@ -6,7 +6,7 @@ import { icon } from '../../shell/frame/icons'
 import { iconButton } from '../../shell/frame/parts'
 import { repeat } from '../../shell/frame/repeat'
 import type { AttachmentItem } from '../../shell/types'
-import { deliveryLabel, groupTaskWakeLabel, replyNote, timeWriter, workState } from '../labels'
+import { clockWriter, deliveryLabel, groupTaskWakeLabel, replyNote, workState } from '../labels'
 import { agentGlyph, groupRoleColor } from '../roles'
 import { conversationId } from '../state'
 import type { GroupDelivery, GroupMessage, GroupState, GroupWorkRow } from '../types'
@@ -35,7 +35,7 @@ interface Around {
 
 type Sender = ReturnType<typeof senderOf>
 
-const timeOfDay = timeWriter({ timeStyle: 'medium' })
+const timeOfDay = clockWriter({ timeStyle: 'medium' })
 
 /** The messages, then a row for each member at work. */
 export function feedRows(chat: OpenChat, state: GroupState, refs: Refs) {

@@ -17,8 +17,8 @@ import { goalBadge, groupGoalProgress } from './work-labels'
 const longTitle = 60
 const longCriteria = 180
 
-export function showGroupGoals(gid: string, trail: Trail = []): void {
-  const page = openPage('group-goals', '群目标', { back: backToChat(gid), top: true })
+export function showGroupGoals(gid: string, trail: Trail = [], top = true): void {
+  const page = openPage('group-goals', '群目标', { back: backToChat(gid), top })
   const goals = pageLoad(page.signal, () => readGoals(gid, trail.at(-1)), draw)
   const create = () =>
     showGroupGoalCreate(
@@ -27,10 +27,12 @@ export function showGroupGoals(gid: string, trail: Trail = []): void {
       id => showGroupGoal(gid, id),
     )
 
+  const open = ({ id }: GroupGoal) => showGroupGoal(gid, id, () => showGroupGoals(gid, trail, false))
+
   const cardView = (goal: GroupGoal) => html`<article class="sheet card">
     <header><b>${goal.title}</b>${goalBadge(goal)}</header>
     ${note(groupGoalProgress(goal))}
-    <footer>${commandButton({ text: '查看目标', small: true, click: () => showGroupGoal(gid, goal.id) })}</footer>
+    <footer>${commandButton({ text: '查看目标', small: true, click: () => open(goal) })}</footer>
   </article>`
 
   const none = emptyState('target', '还没有群目标。', '先在群里派发任务，再为该轮任务设置验收条件。')
@@ -53,13 +55,10 @@ export function showGroupGoals(gid: string, trail: Trail = []): void {
   void goals.reload()
 }
 
-function showGroupGoal(gid: string, id: string): void {
-  const page = openPage('group-goal-detail', '群目标详情', {
-    back: () => showGroupGoals(gid),
-    place: `${gid}:${id}`,
-  })
+function showGroupGoal(gid: string, id: string, back = () => showGroupGoals(gid)): void {
+  const page = openPage('group-goal-detail', '群目标详情', { back, place: `${gid}:${id}` })
   const load = pageLoad(page.signal, () => readGoal(gid, id), draw)
-  const reopen = () => showGroupGoal(gid, id)
+  const reopen = () => showGroupGoal(gid, id, back)
 
   function addRequirement({ title }: GroupGoal): void {
     changeDraft(gid, { goal: { id, title } })

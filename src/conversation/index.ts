@@ -18,6 +18,7 @@ import { onFormulasReady } from './markdown/markdown'
 import { initMessageList } from './messages/message-list'
 import { initReplyStream, refillBubbles } from './messages/reply-stream'
 import { initQueuePanel } from './queue/queue-panel'
+import { initAnswerDrafts } from './requests/answer-drafts'
 import { initRequestsPanel } from './requests/requests-panel'
 import { initSessionEvents } from './session-events'
 import { initChatFollow } from './touch/chat-follow'
@@ -38,6 +39,7 @@ export function initConversation(): void {
   initLinkMenu()
   onFormulasReady(refillBubbles)
   initRequestsPanel()
+  initAnswerDrafts()
   initSessionEvents()
   initAttachMenu()
   initUploads()

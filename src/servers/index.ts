@@ -13,6 +13,7 @@ import { refreshServerTaskBadges, serverTaskUnreadCount, serverTaskUnreadErrorCo
 import { renderServerHierarchy, revealActiveServerProjects } from './server-tree'
 import { enterServerView, openLateScreen, renderServerView, serverWorkspaceId } from './server-view'
 import { activateServer } from './switching'
+import { hasComposeDrafts } from './workspace/state'
 
 const serverList = lateModule(() => import('./list/server-list'))
 
@@ -42,6 +43,7 @@ export function initServers(): void {
   // Without the list the sidebar shows the one server, and the server page asks again.
   loadProfiles().then(lookAround, () => {})
   setInterval(lookAround, probeInterval)
+  addEventListener('beforeunload', event => hasComposeDrafts() && event.preventDefault())
   onReachChange(() => probeServer(activeServerProfile))
   for (const event of ['visibilitychange', 'appforegroundchange'])
     document.addEventListener(event, lookAround)

@@ -1,4 +1,5 @@
 import { errorText } from '../shell/errors'
+import { closeForGood } from '../shell/frame/dialog'
 import { connection, toast } from '../shell/frame/notices'
 import { hooks } from '../shell/hooks'
 import { profileKey, readTabText, writePreference, writeTabText } from '../shell/host'
@@ -6,6 +7,7 @@ import { handOver } from '../shell/startup'
 import { isSending, store } from '../shell/store'
 import type { AgentKind, NativeThread, View } from '../shell/types'
 import { profileAction } from './profiles'
+import { hasComposeDrafts } from './workspace/state'
 
 // A page serves one server for its whole life. A switch notes where the user is heading, and loads it anew.
 
@@ -36,6 +38,7 @@ export async function activateServer(
 ): Promise<void> {
   if (target) return
   if (isSending()) return toast('请等待当前发送完成后切换服务器')
+  if (hasComposeDrafts()) return toast('请先保存或关闭 Compose 草稿')
   const shown = store.appView
   const mark = (server: string) => {
     target = server
@@ -59,6 +62,7 @@ export async function activateServer(
 export function reloadServerView(view: View = 'server', sessionId = ''): Promise<never> {
   writePreference('view', view)
   if (sessionId) writePreference(profileKey('session', store.activeProfileId), sessionId)
+  closeForGood() // or a form would ask whether it may be left
   location.reload()
   return new Promise(() => {})
 }

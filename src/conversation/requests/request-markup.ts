@@ -15,6 +15,7 @@ import type {
   RequestQuestion,
   RequestResponse,
 } from '../../shell/types'
+import { secretRequests } from './answer-drafts'
 import { subjectView } from './approval-subject'
 import { guardPresses } from './press-guard'
 
@@ -90,6 +91,7 @@ function questionsHtml(
     ${note(description)}${nativeDialogHelp(helpUrl)}
     ${questions.map((question, position) => {
       const write = (text: string) => {
+        if (question.isSecret) secretRequests.add(key)
         store.questionDrafts.set(key, texts().with(position, text))
         redraw()
       }

@@ -128,6 +128,15 @@ test('what was typed stays with its own question, also when another one ends or 
   )
 })
 
+test('a half-written answer outlives a reload, but a secret is never stored', async () => {
+  const { app } = await openAsking(question(1, '先问'), question(2, '再问', { isSecret: true }))
+  await app.type('.question-text[type="text"]', '写了一半')
+  await app.type('.question-text[type="password"]', '机密')
+  await app.reload('s1')
+  await app.waitFor(() => fields(app)[0]?.value === '写了一半')
+  assert.notInclude(JSON.stringify([{ ...sessionStorage }, { ...localStorage }]), '机密')
+})
+
 test('an answer whose receipt was lost can be sent again, and stands once', async () => {
   const { host, app, responses } = await openAsking(question(1, '怎么办？'))
   const polls = host.hold('GET /sessions/s1/events')

@@ -17,7 +17,7 @@ import { refreshServerTaskBadges } from '../server-tasks'
 import { renderServerView, showScreen } from '../server-view'
 import { configPages, configureView } from './config/config-list'
 import { followJobs } from './config/jobs'
-import { closeComposeFile, hasComposeChanges } from './docker/compose-editor'
+import { closeComposeFile } from './docker/compose-editor'
 import { dockerView } from './docker/docker-page'
 import { feedbackView, trustView } from './feedback'
 import { logView } from './log'
@@ -31,6 +31,7 @@ import { installView } from './setup/install'
 import { performanceView } from './setup/performance'
 import {
   type DockerTab,
+  hasComposeChanges,
   type ServerWorkspace,
   type SetupTab,
   type WorkspaceTab,

@@ -120,3 +120,15 @@ export function newWorkspace(id: string): ServerWorkspace {
 export function isDropped(state: ServerWorkspace): boolean {
   return serverWorkspaces.get(state.id) !== state
 }
+
+/** A text area gives every line end as a line feed, whatever it was given. */
+export const asTyped = (text: string) => text.replace(/\r\n?/g, '\n')
+
+export function hasComposeChanges({ composeDocument: file, composeDraft: draft }: ServerWorkspace): boolean {
+  return file !== undefined && draft !== undefined && draft !== asTyped(file.content)
+}
+
+/** On any server. They live no longer than the page. */
+export function hasComposeDrafts(): boolean {
+  return [...serverWorkspaces.values()].some(hasComposeChanges)
+}

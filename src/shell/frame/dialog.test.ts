@@ -68,6 +68,18 @@ test('Escape goes the same way, and out of a field before it leaves the view', a
   await escapeThrough('chat', 'home', 'home')
 })
 
+test('a reload asks first while a page holds a long text', async () => {
+  const app = await openApp(startHost({ sessions: [{ id: 's1' }] }), { session: 's1' })
+  const mayLeave = () => app.window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  await app.tap('#chat-prompts')
+  await app.tap('#prompt-new')
+  assert.isTrue(mayLeave())
+  await app.type('#modal textarea', '先复现，再修')
+  assert.isFalse(mayLeave())
+  goBack(app)
+  assert.isTrue(mayLeave())
+})
+
 test('the drawer takes the focus from its button, and gives it back', async () => {
   const app = await openApp(startHost({ sessions: [{ id: 's1' }] }), { session: 's1' })
   const button = app.find('#menu')

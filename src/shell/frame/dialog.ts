@@ -96,6 +96,8 @@ export function openPage(view: string, title: string, options: PageOptions = {})
   const keyOf = (place = '') => (full || place ? `${view}:${place}` : '')
   const offsetKey = keyOf(options.place)
   const tell = options.showError ?? showError
+  /** The long text that has been written here and not saved. */
+  let written: HTMLTextAreaElement | undefined
   let wantedOffset = options.top ? 0 : (offsets.get(offsetKey) ?? 0)
 
   const page: Page = {
@@ -128,6 +130,7 @@ export function openPage(view: string, title: string, options: PageOptions = {})
       page.clearError()
       try {
         const result = await whileBusy(pressedButton(event), work)
+        written = undefined
         if (!signal.aborted) await next?.(result)
       } catch (error) {
         if (!signal.aborted) page.fail(error)
@@ -179,6 +182,10 @@ export function openPage(view: string, title: string, options: PageOptions = {})
   for (const event of ['wheel', 'touchstart', 'keydown']) {
     body.addEventListener(event, () => (wantedOffset = 0), { signal, passive: true })
   }
+  const noteWriting = ({ target }: Event) => target instanceof HTMLTextAreaElement && (written = target)
+  const askFirst = (event: Event) => written?.isConnected && written.value && event.preventDefault()
+  body.addEventListener('input', noteWriting, { signal })
+  addEventListener('beforeunload', askFirst, { signal })
   if (!dialog.open) {
     dialog.showModal()
     $('modal-title').focus({ preventScroll: true })

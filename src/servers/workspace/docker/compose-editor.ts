@@ -4,15 +4,8 @@ import { typed } from '../../../shell/frame/fields'
 import { iconButton } from '../../../shell/frame/parts'
 import { renderServerView } from '../../server-view'
 import { runRemoteSetup } from '../remote-setup'
-import type { ServerWorkspace } from '../state'
+import { asTyped, hasComposeChanges, type ServerWorkspace } from '../state'
 import { dockerConfirm } from './controls'
-
-/** A text area gives every line end as a line feed, whatever it was given. */
-const asTyped = (text: string) => text.replace(/\r\n?/g, '\n')
-
-export function hasComposeChanges({ composeDocument: file, composeDraft: draft }: ServerWorkspace): boolean {
-  return file !== undefined && draft !== undefined && draft !== asTyped(file.content)
-}
 
 export function closeComposeFile(state: ServerWorkspace): void {
   state.composeDocument = state.composeDraft = undefined

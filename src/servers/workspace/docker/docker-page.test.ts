@@ -27,6 +27,7 @@ test("a Compose draft outlasts leaving the page, and is saved with the file's ow
   await app.type('#compose-content', `${text}# 草稿\n`)
   await tapThrough(app, '容器')
   await app.sees('请先保存或关闭 Compose 草稿', '#toast')
+  assert.isFalse(app.window.dispatchEvent(new Event('beforeunload', { cancelable: true })), 'a reload asks')
   const asked = native.called('remoteSetup').length
   await tapThrough(app, '#setup-back', 'Docker 管理')
   assert.lengthOf(native.called('remoteSetup'), asked)

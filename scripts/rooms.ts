@@ -29,8 +29,8 @@ export function roomRules() {
     'Only files/viewers/ draws slides. Ask it through a door in shell/hooks.ts.',
   )
   const repeat = {
-    group: ['lit-html/directives/repeat.js'],
-    message: 'It leaks: take shell/frame/repeat.ts.',
+    group: ['lit-html/directives/repeat.js', 'lit-html/directives/keyed.js'],
+    message: 'It leaks: take the one in shell/frame/repeat.ts.',
   }
   const entry = (includes: string[], patterns: object[]) => ({
     includes,

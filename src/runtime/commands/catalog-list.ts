@@ -1,13 +1,13 @@
 import { html, nothing } from 'lit-html'
 import { asyncAppend } from 'lit-html/directives/async-append.js'
 import { guard } from 'lit-html/directives/guard.js'
-import { keyed } from 'lit-html/directives/keyed.js'
 import { writeText } from '../../conversation/composer/composer'
 import { composerDraft } from '../../conversation/composer/drafts'
 import { newSession } from '../../navigation/new-session'
 import { listOf } from '../../shell/border'
 import { closeModal } from '../../shell/frame/dialog'
 import { iconButton } from '../../shell/frame/parts'
+import { keyed } from '../../shell/frame/repeat'
 import type { CatalogAgent, CatalogCommand, CommandCatalog } from './command-catalog'
 
 /** So many rows come in one frame: a letter must not wait for hundreds of them. */

@@ -25,3 +25,12 @@ class TidyRepeat extends LitRepeat {
  * that it removes: thousands, after a day of going from session to session.
  */
 export const repeat = directive(TidyRepeat) as RepeatDirectiveFn
+
+/** Begins anew whenever the key changes. That of lit-html holds on to every former content that has a `ref`. */
+export function keyed(key: unknown, content: unknown): unknown {
+  return repeat(
+    [key],
+    () => key,
+    () => content,
+  )
+}

@@ -20,20 +20,25 @@ interface TraceEvent {
   tdur: number
 }
 
+/** A task, and the promises that go on after it. */
+const taskNames = ['ThreadControllerImpl::RunTask', 'BlinkScheduler_PerformMicrotaskCheckpoint']
+const isFrame = ({ name, dur }: TraceEvent) => name === 'ProxyMain::BeginMainFrame' && dur > 0
+
 /** The page's work for its heaviest frame while something happens, in ms. */
 export async function heaviestFrame(page: Page, happen: () => Promise<void>): Promise<number> {
   const browser = page.context().browser()!
-  const categories = ['devtools.timeline', 'disabled-by-default-devtools.timeline']
+  // Not those of DevTools: with them the browser counts all elements of the page in each frame.
+  const categories = ['toplevel', 'benchmark']
   await browser.startTracing(page, { categories })
   await happen()
   const { traceEvents } = JSON.parse((await browser.stopTracing()).toString()) as {
     traceEvents: TraceEvent[]
   }
-  const { pid, tid } = traceEvents.find(({ name }) => name === 'UpdateLayoutTree')! // the page's main thread
+  const { pid, tid } = traceEvents.find(isFrame)! // the page's main thread
   const events = traceEvents.filter(event => event.pid === pid && event.tid === tid)
-  const frames = events.filter(({ name }) => name === 'Commit')
+  const frames = events.filter(isFrame)
   const tasks = events
-    .filter(({ name, tdur }) => name === 'RunTask' && tdur)
+    .filter(({ name, tdur }) => taskNames.includes(name) && tdur)
     .sort((one, other) => one.ts - other.ts)
   let [heaviest, work, end] = [0, 0, 0]
   for (const { ts, dur, tdur } of tasks) {

@@ -34,12 +34,14 @@ async function measureList(entries: number): Promise<void> {
   const host = startHost({ sessions: [{ id: 's1', title: '搜索', status: 'running' }] })
   const page = await openApp(host)
   await openSession(page, '搜索')
+  await page.waitForSelector('#message-list .empty') // else the history would bring only the last hundred
   for (const [index, { text, ...fields }] of conversation(entries).entries()) {
     const item = { id: `item-${index}`, text, content: [{ type: 'text', text }], ...fields }
     host.push('s1', 'item/completed', { turnId: `turn-${index >> 2}`, item })
   }
   await page.waitForSelector(`[data-item="item-${entries - 1}"] .bubble:not(:empty)`)
-  await pause(2_000) // the other bubbles are filled
+  await page.waitForSelector('[data-item="item-1"] .bubble:not(:empty)', { state: 'attached' }) // the last filled
+  await pause(2_000) // the conversation is stored
   await slowDown(page)
 
   let count = 0

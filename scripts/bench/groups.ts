@@ -1,9 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import type { Page } from 'playwright-core'
 import { post } from '../../practice/connector/groups/records'
 import { startHost } from '../../practice/host'
 import { heaviestFrame, slowDown } from './rig/frames'
-import { openApp } from './rig/pages'
+import { latePagesFetched, openApp } from './rig/pages'
 import { repeat, report } from './rig/report'
 
 const aim = 'no frame over 50 ms'
@@ -27,7 +26,6 @@ export async function measure(): Promise<void> {
     await pause(300)
     await page.locator('#group-feed').evaluate((feed, top) => feed.scrollTo({ top }), rows < 200 ? 0 : 1e6)
   }
-  await latePagesHaveCome(page)
   await slowDown(page)
 
   const synced = async () => {
@@ -54,7 +52,7 @@ export async function measure(): Promise<void> {
   const opened = await repeat(3, async () => {
     await page.evaluate(() => localStorage.setItem('view', 'home'))
     await page.reload()
-    await latePagesHaveCome(page)
+    await latePagesFetched(page)
     return page.locator('[data-id="group:g1"]').evaluate(async (row: HTMLElement) => {
       const start = performance.now()
       row.click()
@@ -70,14 +68,4 @@ export async function measure(): Promise<void> {
   release()
   report('Opening a cached group, 50 rows', opened, '200 ms')
   await page.context().close()
-}
-
-/** They are fetched one by one after the start, and would be measured along. */
-async function latePagesHaveCome(page: Page): Promise<void> {
-  const fetched = () =>
-    page.evaluate(() => {
-      performance.setResourceTimingBufferSize(2_000)
-      return performance.getEntriesByType('resource').filter(({ name }) => name.endsWith('.js')).length
-    })
-  for (let before = -1; before !== (before = await fetched()); ) await pause(5_000)
 }

@@ -74,7 +74,7 @@ export async function openApp(host: PracticeHost, options: AppOptions = {}): Pro
 }
 
 /** The app fetches them once, at idle time: that work would be counted to whatever is measured first. */
-async function latePagesFetched(page: Page): Promise<void> {
+export async function latePagesFetched(page: Page): Promise<void> {
   const marks = () => performance.getEntriesByName('late pages fetched').length
   await page.waitForFunction(marks, null, { polling: 200, timeout: 120_000 })
 }

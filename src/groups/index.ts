@@ -1,6 +1,7 @@
 import './groups.css'
 import { bindSidebarPullRefresh } from '../conversation/touch/pull-refresh'
 import { $ } from '../shell/frame/elements'
+import { tabSkips } from '../shell/frame/focus'
 import { lateDoor } from '../shell/frame/late'
 import { provide } from '../shell/hooks'
 import { addGroupAttachment, groupAttachments, initGroupDrafts, insertGroupPrompt } from './drafts'
@@ -34,6 +35,7 @@ export function initGroups(): void {
     insertGroupPrompt,
   })
   initGroupDrafts()
+  tabSkips('#group-feed', '#group-mentions')
   bindSidebarPullRefresh($('group-list'), loadGroups)
   startListLoop()
 }

@@ -1,5 +1,6 @@
 import { openRequests } from '../conversation/requests/request-markup'
 import { $, update } from '../shell/frame/elements'
+import { tabSkips } from '../shell/frame/focus'
 import { startHold } from '../shell/frame/touch/hold'
 import { hooks, provide } from '../shell/hooks'
 import { profileKey } from '../shell/host'
@@ -19,6 +20,7 @@ let windowHeight = 0
 
 export function initComposerPopover(): void {
   provide({ setComposerPanel, fitQuestionLayout, queuePreviewStart })
+  tabSkips('#messages, #scroll-down', '#composer-popover')
   windowHeight = innerHeight
   addEventListener('resize', () => {
     windowHeight = innerHeight

@@ -2,6 +2,7 @@ import { render } from 'lit-html'
 import { errorText } from '../shell/errors'
 import { closeForGood } from '../shell/frame/dialog'
 import { $ } from '../shell/frame/elements'
+import { tabSkips } from '../shell/frame/focus'
 import { lateDoor, lateModule } from '../shell/frame/late'
 import { toast } from '../shell/frame/notices'
 import { failureBanner } from '../shell/frame/parts'
@@ -25,6 +26,7 @@ export function initSettings(): void {
   })
   publish({ showAppUpdate, refreshPermissions: () => settingsPage.loaded?.renderSettings() })
   $('light-mode-toggle').addEventListener('change', toggleLightMode)
+  tabSkips('#settings-page > :is(.page-head, .body), .bottom-nav', '#settings-shade')
   if (desktopClient) $('tool-permissions').remove()
 }
 

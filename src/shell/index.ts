@@ -8,6 +8,7 @@ import { initBack } from './frame/back'
 import { initBusy } from './frame/busy'
 import { initDialog } from './frame/dialog'
 import { findElements } from './frame/elements'
+import { initFocus } from './frame/focus'
 import { initLateModules } from './frame/late'
 import { initNotices } from './frame/notices'
 import { initOptionPicker } from './frame/option-picker'
@@ -27,6 +28,7 @@ export function initShell(): void {
   initDoubleTaps()
   initDialog()
   initBack()
+  initFocus()
   initLateModules()
   initOptionPicker()
   initPathBubble()

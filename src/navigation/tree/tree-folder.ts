@@ -16,6 +16,8 @@ interface TreeFolder {
   heading(open: boolean): unknown
   /** The buttons at the end of its heading. */
   actions?: unknown
+  /** Begins a long press on its heading. */
+  hold?(event: PointerEvent): void
   body(): unknown
   /** Draws the list that it stands in, if that is not the sidebar. */
   redraw?(): void
@@ -32,7 +34,19 @@ export function foldChanges(): number {
 
 /** A folder of a tree, which stays as the user has left it. */
 export function treeFolder(folder: TreeFolder) {
-  const { key, startsOpen = true, name, headingName, unread, heading, actions, body, redraw, fold } = folder
+  const {
+    key,
+    startsOpen = true,
+    name,
+    headingName,
+    unread,
+    heading,
+    actions,
+    hold,
+    body,
+    redraw,
+    fold,
+  } = folder
   const open = fold?.open ?? readText(`tree:${key}`, startsOpen ? 'open' : 'closed') !== 'closed'
   const toggle = () => {
     if (fold) fold.change(!open)
@@ -43,7 +57,8 @@ export function treeFolder(folder: TreeFolder) {
   // Not a <details>: a screen reader does not find the buttons inside a <summary>.
   return html`<div class=${name}>
     <div class="tree-heading ${headingName}">
-      <button class="tree-toggle" type="button" aria-expanded=${open} @click=${toggle}>
+      <button class="tree-toggle" type="button" aria-expanded=${open} @click=${toggle}
+        @pointerdown=${hold}>
         ${heading(open)}${open || !unread ? nothing : unreadBadge(unread())}
       </button>
       ${actions}

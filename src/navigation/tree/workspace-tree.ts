@@ -113,13 +113,13 @@ function folderView({ project, sessions }: WorkspaceFolder, kind: WorkspaceGroup
     headingName: 'project-title',
     unread: () => unreadCount(sessions, server.id),
     heading: open => html`${icon(open ? 'folder-open' : 'folder')}
-      <span class="cut" data-project=${project.id} title=${project.path ?? nothing}
-        @pointerdown=${holdToRename('projects', project, server)}>${project.name}</span>
+      <span class="cut" data-project=${project.id} title=${project.path ?? nothing}>${project.name}</span>
       ${project.archived ? html`<small class="badge">已归档</small>` : nothing}`,
     actions: [
       treeButton('project-new', 'plus', '新建会话', () => server.create(project.id, agent)),
       own ? treeButton('project-menu', 'ellipsis', '项目菜单', () => projectMenu(project)) : nothing,
     ],
+    hold: holdToRename('projects', project, server),
     body: () => rowsView(sessions, tree),
   })
 }

@@ -186,10 +186,8 @@ export function openPage(view: string, title: string, options: PageOptions = {})
   const askFirst = (event: Event) => written?.isConnected && written.value && event.preventDefault()
   body.addEventListener('input', noteWriting, { signal })
   addEventListener('beforeunload', askFirst, { signal })
-  if (!dialog.open) {
-    dialog.showModal()
-    $('modal-title').focus({ preventScroll: true })
-  }
+  if (!dialog.open) dialog.showModal()
+  $('modal-title').focus({ preventScroll: true })
   positionToast()
   return page
 }

@@ -6,6 +6,7 @@ import { store } from '../store'
 import { refreshSessions } from '../sync/sessions'
 import type { ListFilter } from '../types'
 import { $ } from './elements'
+import { tabSkips } from './focus'
 import { toast } from './notices'
 import { setView, showSidebar } from './views'
 
@@ -26,6 +27,7 @@ export function initFrameButtons(): void {
   })
   on('close-sidebar', () => showSidebar(false))
   on('shade', () => showSidebar(false))
+  tabSkips('#app > :not(#sidebar, #shade, .reader)', '#shade.visible')
   on('project-files', () => hooks.openProjectFiles?.())
   on('nav-home', () => setView('home'))
   for (const id of ['nav-server', 'home-server']) on(id, () => hooks.resumeServerPage?.())

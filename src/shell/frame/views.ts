@@ -91,7 +91,7 @@ export function showSidebar(open: boolean): void {
   shadeTimer = setTimeout(() => (shade.hidden = true), shadeTime)
 }
 
-/** Tab would else walk through the whole page behind the shade. Whoever types keeps their field. */
+/** Its button lies behind the shade now. Whoever types keeps their field. */
 function focusSidebar(): void {
   const focused = document.activeElement
   if (!(focused instanceof HTMLButtonElement) || focused.closest('#sidebar, dialog')) return

@@ -1,0 +1,93 @@
+/*
+ * For whoever walks the page with Tab: the focus never goes under what covers it and is never lost when its
+ * control goes, and the menu key is a long press. A finger and a mouse notice none of this.
+ */
+
+const covers = new Map<string, string>()
+/** For the page (null) and for each dialog: the control that last had the focus, and what lay nearest to it. */
+const trails = new Map<Element | null, HTMLElement[]>()
+let walking = false
+
+/** While `cover` shows, Tab passes over `covered`. Both are selectors. */
+export function tabSkips(covered: string, cover: string): void {
+  covers.set(cover, covered)
+}
+
+export function initFocus(): void {
+  // An element that is removed or hidden tells nobody, but its size changes.
+  const watch = new ResizeObserver(recoverFocus)
+  const onKey = ({ key }: KeyboardEvent) => {
+    if (key !== 'Tab') return
+    walking = true
+    skipCovered()
+  }
+  const onPointer = ({ isTrusted }: Event) => {
+    if (!isTrusted) return
+    walking = false
+    trails.clear()
+    watch.disconnect()
+  }
+  addEventListener('keydown', onKey, true)
+  addEventListener('pointerdown', onPointer, { capture: true, passive: true })
+  addEventListener('contextmenu', pressByMenuKey, true)
+  addEventListener('focusin', ({ target }) => {
+    if (!walking || !(target instanceof HTMLElement)) return
+    trails.set(target.closest('dialog'), trailOf(target))
+    watch.disconnect()
+    watch.observe(target)
+  })
+  addEventListener('focusout', ({ relatedTarget }) => {
+    if (walking && !relatedTarget) requestAnimationFrame(recoverFocus)
+  })
+}
+
+/** Inert for this one key: for good, it would cost every opening of a drawer the styles of the whole page. */
+function skipCovered(): void {
+  const skipped = [...covers]
+    .filter(([cover]) => document.querySelector(cover)?.getClientRects().length)
+    .flatMap(([, covered]) => [...document.querySelectorAll<HTMLElement>(covered)])
+    .filter(element => !element.inert)
+  for (const element of skipped) element.inert = true
+  setTimeout(() => {
+    for (const element of skipped) element.inert = false
+  })
+}
+
+/** A long press begins with a pointer, and takes the context menu that follows it. The key brings none. */
+function pressByMenuKey({ target, clientX, clientY }: MouseEvent): void {
+  if (!walking) return
+  const rightButton = { bubbles: true, isPrimary: true, pointerType: 'mouse', button: 2, clientX, clientY }
+  target?.dispatchEvent(new PointerEvent('pointerdown', rightButton))
+  setTimeout(() => dispatchEvent(new PointerEvent('pointerup', rightButton)))
+}
+
+/** The control, its neighbours, the row that holds it, the row's neighbours, and so on up to the view. */
+function trailOf(control: HTMLElement): HTMLElement[] {
+  const trail: (Element | null)[] = []
+  for (let at = control; at.parentElement && !at.matches('#app > *, dialog'); at = at.parentElement) {
+    trail.push(at, at.nextElementSibling, at.previousElementSibling)
+  }
+  return trail.filter(element => element instanceof HTMLElement)
+}
+
+function recoverFocus(): void {
+  const focused = document.activeElement
+  if (!walking || (focused !== document.body && focused?.getClientRects().length)) return
+  const dialog = [...document.querySelectorAll<HTMLElement>('dialog[open]')].at(-1) ?? null
+  const trail = trails.get(dialog) ?? []
+  if (trail[0]?.matches(':disabled') && trail[0].offsetWidth) return // Tab goes on from there
+  const views = document.querySelectorAll<HTMLElement>(dialog ? 'dialog[open] > header > h2' : '#app > main')
+  for (const place of [...trail, ...views]) if (takesFocus(place)) return
+}
+
+/** A row takes the focus itself, not its first button: a second Enter must not act on the next row. */
+function takesFocus(place: HTMLElement): boolean {
+  const lent = place.tabIndex < 0 && !place.hasAttribute('tabindex')
+  const takeBack = () => lent && place.removeAttribute('tabindex')
+  if (lent) place.tabIndex = -1
+  place.focus({ preventScroll: true })
+  const taken = document.activeElement === place
+  if (taken) place.addEventListener('blur', takeBack, { once: true })
+  else takeBack()
+  return taken
+}

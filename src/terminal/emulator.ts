@@ -3,8 +3,10 @@ import { FitAddon } from '@xterm/addon-fit'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal } from '@xterm/xterm'
 import type { SshChannelInfo } from '../shell/bridge'
+import { $ } from '../shell/frame/elements'
 import { provide } from '../shell/hooks'
 import { bridgeRecord, readText, writePreference } from '../shell/host'
+import { store } from '../shell/store'
 import { scrollback } from './flood'
 import { pasteText, takeInput } from './page/input'
 import { blocks, fitTerminal, terminalTheme } from './page/surface'
@@ -78,6 +80,7 @@ function openEmulator(record: TerminalItem): DrawnTerminal {
   })
   blocks.append(element)
   term.open(element)
+  leaveByKey(term)
   const item = Object.assign(record, { term, fit, element })
 
   term.onData(data => takeInput(item, data))
@@ -91,6 +94,17 @@ function openEmulator(record: TerminalItem): DrawnTerminal {
   attachTerminalTouchScroll(item)
   startPump()
   return item
+}
+
+/** Tab and Escape belong to the program in the terminal: without another key there would be no way out. */
+function leaveByKey(term: Terminal): void {
+  term.textarea!.ariaDescription = '按 Ctrl+F6 离开终端'
+  term.attachCustomKeyEventHandler(event => {
+    if (!event.ctrlKey || event.key !== 'F6') return true
+    event.preventDefault()
+    $(store.appView === 'chat' ? 'input' : 'nav-terminal').focus()
+    return false
+  })
 }
 
 /** xterm 6.0 throws when it is to erase up to the very last cell, and never parses another byte after that. */

@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { cardOf, chooseFromMenu } from '../../practice/harness/server-steps'
 import {
   hold,
@@ -44,6 +45,13 @@ test('a trusted server takes keys, the Ctrl latch and pastes, until its line is 
   await app.tap('向上')
   await app.waitFor(() => shell.received === '你好\x03c\x1b[A')
   assert.isTrue(app.document.activeElement?.matches('.xterm textarea'))
+
+  shell.received = ''
+  await userEvent.keyboard('{Tab}{Control>}{F6}{/Control}')
+  assert.equal(app.document.activeElement?.id, 'nav-terminal')
+  app.find('.xterm textarea').focus()
+  await userEvent.keyboard('x')
+  await app.waitFor(() => shell.received === '\tx')
 
   shell.received = ''
   shell.print('\x1b[999;999H\x1b[1J\x1b[H') // an erase that xterm doesn't survive by itself

@@ -48,6 +48,7 @@ function toolView(tool: Tool) {
     html`<span id=${count.id} class=${count.isWord ? '' : 'count'} ?hidden=${count.hidden}>${count.value}</span>`
   return html`<button id=${id} class=${tool.name ?? nothing} type="button" title=${title}
     aria-label=${tool.spoken ?? label ?? title} aria-pressed=${tool.pressed ?? nothing}
+    aria-describedby=${count && !count.hidden ? count.id : nothing}
     aria-expanded=${tool.expanded ?? nothing} ?disabled=${tool.disabled}
     @pointerdown=${(event: Event) => tool.keepsFocus && event.preventDefault()}
     @click=${tool.click}>${tool.icon ? icon(tool.icon) : nothing}${label}${number}</button>`

@@ -29,7 +29,7 @@ export function showContext(sid: string, { refresh = true } = {}): void {
       draw()
     }
     return html`<button class="token-count mono" type="button" title="切换数字精度" aria-label=${label ?? nothing}
-      @click=${flip}>${text}</button>`
+      aria-description=${label ? text : nothing} @click=${flip}>${text}</button>`
   }
 
   function fillView() {

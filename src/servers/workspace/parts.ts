@@ -19,7 +19,8 @@ export function isShown({ id, configPage }: ServerWorkspace, page: ConfigPage): 
 
 /** A row that leads to another page. */
 export function entryRow(symbol: IconName, label: string, description: string, click: () => unknown) {
-  return html`<button class="row" type="button" aria-label=${label} @click=${click}>
+  return html`<button class="row" type="button" aria-label=${label}
+    aria-description=${description || nothing} @click=${click}>
     ${icon(symbol)}
     <span class="words"><b>${label}</b>${description ? html`<small>${description}</small>` : nothing}</span>
     <span class="icon small">${icon('chevron-right')}</span>

@@ -16,7 +16,7 @@ const mostXml = 4 * 2 ** 20
 // The renderer's own rules come later, and the paper's margins stand in a style attribute.
 const look = `
   html { -webkit-text-size-adjust: 100% }
-  body { margin: 0; background: #e5e8ec }
+  body { margin: 0 }
   body > .docx-wrapper { padding: 12px 12px 0; background: none }
   body > .docx-wrapper > section.docx {
     max-width: 100%; margin-bottom: 12px; overflow: auto hidden; box-shadow: none;

@@ -112,6 +112,7 @@ function projectForm(firstAgent: AgentKind, native: boolean, next: (project: Pro
 
   function draw(): void {
     const button = { id: 'create-project', text: creating ? '正在创建' : '添加项目', spinning: creating }
+    const primary = !picker.isOpen() // the picker has the next step then
     page.draw(html`<form @submit=${submit}>
       <label class="field">项目名称<input id="project-name" maxlength="80" placeholder="我的项目"
         autocomplete="off" @input=${typeName}></label>
@@ -124,7 +125,7 @@ function projectForm(firstAgent: AgentKind, native: boolean, next: (project: Pro
       </div>
       ${picker.view()}
       ${agentChoice()}
-      <div class="dialog-actions">${commandButton({ ...button, icon: 'folder-plus', primary: true })}</div>
+      <div class="dialog-actions">${commandButton({ ...button, icon: 'folder-plus', primary })}</div>
     </form>`)
   }
 

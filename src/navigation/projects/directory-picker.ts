@@ -20,6 +20,7 @@ export interface DirectoryPicker {
   open(path: string): Promise<void>
   /** Folds it away. A listing on its way is dropped. */
   close(): void
+  isOpen(): boolean
   /** The user has allowed this folder, or one above it. */
   allows(path: string): boolean
   view(): unknown
@@ -123,5 +124,5 @@ export function directoryPicker(setPath: (path: string) => void, draw: () => voi
     </div>`
   }
 
-  return { open, close, allows, view }
+  return { open, close, allows, view, isOpen: () => listing !== undefined }
 }

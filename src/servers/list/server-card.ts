@@ -21,7 +21,7 @@ export function serverCard(profile: ServerProfile) {
   const expanded = expandedServers.has(id)
   const expandTitle = expanded ? '收起' : '展开状态与参数'
   const hold = (event: PointerEvent) => startHold(event, () => serverConnectionChoice(id), { reach: 10 })
-  return html`<article class="sheet server-card" data-id=${id}>
+  return html`<article class="sheet server-card ${expanded ? 'expanded' : ''}" data-id=${id}>
     <div class="server-card-top">
       <button class="server-card-main" type="button" title="服务器管理" @pointerdown=${hold}
         @click=${() => openServerWorkspace(id)}>

@@ -146,5 +146,6 @@ export function sendInput(item: TerminalItem, text: string): void {
 export function terminalsChanged(): void {
   hooks.renderTerminalTabs?.()
   hooks.renderSshHome?.()
+  hooks.followSshConnections?.()
   renderServerView()
 }

@@ -120,4 +120,7 @@ test('a pane drops a late listing, keeps its rows at a failure, and loads a long
   await app.tap('加载更多')
   await app.waitFor(() => rows(left).length === 450)
   assert.notInclude(app.text(left), '加载更多')
+
+  for (const id of ['phone', 'twin']) native.machine(id).cut()
+  await app.sees('先连接 SSH 主机，即可浏览文件。')
 })

@@ -11,7 +11,7 @@ import { commandButton, iconButton, loadMoreButton } from '../../shell/frame/par
 import { keyed } from '../../shell/frame/repeat'
 import { tick } from '../../shell/frame/touch/haptics'
 import { startHold } from '../../shell/frame/touch/hold'
-import { hooks } from '../../shell/hooks'
+import { hooks, provide } from '../../shell/hooks'
 import { askName, showRowMenu } from './file-actions'
 import { browse, connectedHosts, load, loginOf, type SshFilePane, shownPanes, workspace } from './file-panes'
 import { join } from './paths'
@@ -23,9 +23,18 @@ export function openSshFiles(preferred = ''): void {
   $('terminal-page').classList.add('file-mode')
   $('ssh-file-workspace').hidden = false
   workspace.draw = draw
+  provide({ followSshConnections })
   const hosts = connectedHosts()
   const host = hosts.get(loginOf(preferred)) ?? hosts.get(loginOf(workspace.host)) ?? [...hosts.values()][0]
   browse(host?.profileId ?? '')
+}
+
+const hostIsConnected = () => connectedHosts().has(loginOf(workspace.host))
+
+function followSshConnections(): void {
+  if (!$('ssh-file-workspace').checkVisibility()) return
+  if (hostIsConnected()) browse()
+  else draw()
 }
 
 function draw(): void {
@@ -55,7 +64,7 @@ function draw(): void {
     </header>
     <p class="note ssh-file-status" role="status" ?hidden=${!busy}>正在执行文件操作…</p>
     ${
-      host && options.length
+      hostIsConnected()
         ? html`<div class="ssh-file-panes ${dual ? 'dual' : ''}">${shownPanes().map(paneView)}</div>`
         : html`<div class="empty">${icon('folder')}<p>先连接 SSH 主机，即可浏览文件。</p></div>`
     }`

@@ -4,7 +4,6 @@ import { $ } from '../shell/frame/elements'
 import { hooks } from '../shell/hooks'
 import { store } from '../shell/store'
 import { unlessDead } from '../shell/sync/dead-request'
-import { onReachChange } from '../shell/sync/reach'
 import { renderCompletionBadges } from '../shell/sync/read-marks'
 import { isNamed } from '../shell/sync/replies'
 import { api } from '../shell/transport'
@@ -96,7 +95,6 @@ export function refreshHomeGroups(): void {
 
 /** Also beside a session: the dot on the sidebar's switch must stay true. */
 export function startListLoop(): void {
-  onReachChange(reached => reached && listLoad.error && loadGroups())
   setInterval(() => {
     if (store.appView !== 'chat') refreshHomeGroups()
     // A slow load is left to end: a new one would drop its answer, time after time.

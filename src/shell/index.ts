@@ -12,9 +12,11 @@ import { initFocus } from './frame/focus'
 import { initLateModules } from './frame/late'
 import { initNotices } from './frame/notices'
 import { initOptionPicker } from './frame/option-picker'
+import { retryFailedReads } from './frame/parts'
 import { initDoubleTaps } from './frame/touch/double-tap'
 import { initPathBubble } from './frame/touch/path-bubble'
 import { initHost } from './host'
+import { onReachChange } from './sync/reach'
 import { initReadMarks } from './sync/read-marks'
 import { initTransport } from './transport'
 
@@ -33,4 +35,5 @@ export function initShell(): void {
   initOptionPicker()
   initPathBubble()
   initReadMarks()
+  onReachChange(reached => reached && retryFailedReads())
 }

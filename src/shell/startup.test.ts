@@ -46,6 +46,11 @@ test('what has failed while the host was gone says so, and is read again when it
   comeBack()
   await app.sees('正常', '#server-diagnostics')
 
+  await startOffline('#nav-chat', '#menu', '#history-menu', 'tmux 会话管理')
+  await app.sees('重试', '#modal')
+  comeBack()
+  await app.waitFor(() => !app.text('#modal').includes('重试'))
+
   await startOffline('#nav-chat', '#menu', '#sidebar-groups')
   await app.waitFor(failure)
   comeBack()

@@ -7,6 +7,7 @@ import { icon } from '../../shell/frame/icons'
 import { iconButton } from '../../shell/frame/parts'
 import { route } from '../../shell/route'
 import { isClaude, store } from '../../shell/store'
+import { onReachChange } from '../../shell/sync/reach'
 import { api } from '../../shell/transport'
 import { writeText } from '../composer/composer'
 
@@ -148,6 +149,7 @@ export function claudeFilePicker(): void {
           }</div>`
   }
 
+  onReachChange(reached => reached && shownRevision !== revision && ask(), page.signal)
   ask()
 }
 

@@ -9,6 +9,7 @@ import { emptyState, errorLine, iconButton } from '../../shell/frame/parts'
 import { repeat } from '../../shell/frame/repeat'
 import { route } from '../../shell/route'
 import { store } from '../../shell/store'
+import { onReachChange } from '../../shell/sync/reach'
 import { api } from '../../shell/transport'
 import type { AgentTask } from '../../shell/types'
 import { listen } from '../news'
@@ -34,6 +35,7 @@ export function showClaudeTasks(sid: string): void {
     page = openPage('claude-tasks', '原生任务', { session: sid })
     listen('task', page.signal, merge)
     listen('header', page.signal, draw) // which follows every batch of events
+    onReachChange(reached => reached && load(), page.signal)
     void load()
   }
 

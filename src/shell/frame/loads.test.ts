@@ -1,6 +1,5 @@
 import { afterEach, assert, test, vi } from 'vitest'
 import { setAppForeground } from '../host'
-import { noteReach } from '../sync/reach'
 import { pageLoad, repeatLoad } from './loads'
 
 afterEach(() => void vi.useRealTimers())
@@ -24,18 +23,6 @@ test('an older read never replaces a newer answer or a change, and a failure kee
   reads[3]!.reject(new Error('网络暂不可用'))
   await failing
   assert.deepEqual([load.value, load.error, load.loading], ['changed', '网络暂不可用', false])
-})
-
-test('a read that has failed is tried again when the connection is back', async () => {
-  const life = new AbortController()
-  const read = vi.fn().mockRejectedValueOnce(new Error('没有网络')).mockResolvedValue('回来了')
-  const load = pageLoad(life.signal, read, () => {})
-  await load.reload()
-  for (const answered of [false, true]) noteReach(answered)
-  await vi.waitUntil(() => load.value)
-  for (const answered of [false, true]) noteReach(answered)
-  life.abort()
-  assert.deepEqual([load.value, load.error, read.mock.calls.length], ['回来了', '', 2])
 })
 
 test('a repeated load waits for its own end, rests in the background and ends with its page', async () => {

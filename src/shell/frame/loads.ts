@@ -1,7 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { errorText, isAbort } from '../errors'
 import { isAppForeground } from '../host'
-import { onReachChange } from '../sync/reach'
 import { failureBanner, loadingSheets } from './parts'
 
 /** What a page has read, and how the reading goes. */
@@ -22,10 +21,7 @@ export interface Load<T> {
   view(content: (value: T) => unknown, waiting?: unknown): unknown
 }
 
-/**
- * Load, show, fail, try again: also by itself, when a lost connection is back. Nothing is read before `reload` or
- * `refresh`, nothing drawn after the abort.
- */
+/** Load, show, fail, try again. Nothing is read before `reload` or `refresh`, nothing drawn after the abort. */
 export function pageLoad<T>(signal: AbortSignal, read: () => Promise<T>, draw: () => void): Load<T> {
   let latest = 0
 
@@ -62,7 +58,6 @@ export function pageLoad<T>(signal: AbortSignal, read: () => Promise<T>, draw: (
       return html`${error ? failureBanner(error, load.reload) : nothing}${shown}`
     },
   }
-  onReachChange(reached => reached && load.error && load.refresh(), signal)
   return load
 }
 

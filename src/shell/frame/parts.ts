@@ -146,8 +146,15 @@ export function loadingSheets(count = 3) {
   return html`<div class="loading-state" role="status" aria-label="正在读取…">${sheets}</div>`
 }
 
-/** What went wrong while a page was read, and the way to read it again. */
+/** What went wrong while a page was read, and the way to read it again: also by itself, so never a change. */
 export function failureBanner(message: string, retry: () => void) {
   return html`<div class="banner bad" role="alert">${icon('circle-alert')}<div>${message}</div><button
-    class="command small" type="button" @click=${retry}>重试</button></div>`
+    class="command small read-again" type="button" @click=${retry}>重试</button></div>`
+}
+
+/** Nobody has to press "重试" on what is in sight. */
+export function retryFailedReads(): void {
+  for (const button of document.querySelectorAll<HTMLElement>('.banner > button.read-again')) {
+    if (button.checkVisibility()) button.click()
+  }
 }

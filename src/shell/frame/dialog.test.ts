@@ -68,7 +68,7 @@ test('Escape goes the same way, and out of a field before it leaves the view', a
   await escapeThrough('chat', 'home', 'home')
 })
 
-test('a reload asks first while a page holds a long text', async () => {
+test('a reload asks first while a page holds something typed', async () => {
   const app = await openApp(startHost({ sessions: [{ id: 's1' }] }), { session: 's1' })
   const mayLeave = () => app.window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
   await app.tap('#chat-prompts')

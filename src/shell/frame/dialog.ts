@@ -8,6 +8,7 @@ import { $, onBackdrop } from './elements'
 import { positionToast, toast } from './notices'
 import { closeOptionPicker } from './option-picker'
 import { hidePathBubble } from './touch/path-bubble'
+import { guardWriting } from './unsaved'
 
 /** A page in the dialog. It ends when another page opens or the dialog closes. */
 export interface Page {
@@ -96,8 +97,7 @@ export function openPage(view: string, title: string, options: PageOptions = {})
   const keyOf = (place = '') => (full || place ? `${view}:${place}` : '')
   const offsetKey = keyOf(options.place)
   const tell = options.showError ?? showError
-  /** The long text that has been written here and not saved. */
-  let written: HTMLTextAreaElement | undefined
+  const markSaved = guardWriting(body, signal)
   let wantedOffset = options.top ? 0 : (offsets.get(offsetKey) ?? 0)
 
   const page: Page = {
@@ -130,7 +130,7 @@ export function openPage(view: string, title: string, options: PageOptions = {})
       page.clearError()
       try {
         const result = await whileBusy(pressedButton(event), work)
-        written = undefined
+        markSaved()
         if (!signal.aborted) await next?.(result)
       } catch (error) {
         if (!signal.aborted) page.fail(error)
@@ -182,10 +182,6 @@ export function openPage(view: string, title: string, options: PageOptions = {})
   for (const event of ['wheel', 'touchstart', 'keydown']) {
     body.addEventListener(event, () => (wantedOffset = 0), { signal, passive: true })
   }
-  const noteWriting = ({ target }: Event) => target instanceof HTMLTextAreaElement && (written = target)
-  const askFirst = (event: Event) => written?.isConnected && written.value && event.preventDefault()
-  body.addEventListener('input', noteWriting, { signal })
-  addEventListener('beforeunload', askFirst, { signal })
   if (!dialog.open) dialog.showModal()
   $('modal-title').focus({ preventScroll: true })
   positionToast()

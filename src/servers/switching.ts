@@ -1,6 +1,6 @@
 import { errorText } from '../shell/errors'
-import { closeForGood } from '../shell/frame/dialog'
 import { connection, toast } from '../shell/frame/notices'
+import { leaveUnasked } from '../shell/frame/unsaved'
 import { hooks } from '../shell/hooks'
 import { profileKey, readTabText, writePreference, writeTabText } from '../shell/host'
 import { handOver } from '../shell/startup'
@@ -62,7 +62,7 @@ export async function activateServer(
 export function reloadServerView(view: View = 'server', sessionId = ''): Promise<never> {
   writePreference('view', view)
   if (sessionId) writePreference(profileKey('session', store.activeProfileId), sessionId)
-  closeForGood() // or a form would ask whether it may be left
+  leaveUnasked()
   location.reload()
   return new Promise(() => {})
 }

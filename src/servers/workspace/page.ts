@@ -2,11 +2,13 @@ import '../servers.css'
 import './workspace.css'
 import { html, nothing, render } from 'lit-html'
 import type { ServerProfile } from '../../shell/bridge'
+import { $ } from '../../shell/frame/elements'
 import { tabs } from '../../shell/frame/fields'
 import { icon } from '../../shell/frame/icons'
 import { toast } from '../../shell/frame/notices'
 import { iconButton } from '../../shell/frame/parts'
 import { keyed } from '../../shell/frame/repeat'
+import { guardWriting } from '../../shell/frame/unsaved'
 import { hooks } from '../../shell/hooks'
 import { isAppForeground } from '../../shell/host'
 import { openServerPage } from '../../shell/server-page'
@@ -79,7 +81,14 @@ export function showWorkspace(id: string, tab: WorkspaceTab = 'environment', bac
   keepUp(state, signal)
   followJobs(state, signal)
   followOutage(state, signal)
+  guardForms(signal)
   readTab(state)
+}
+
+/** A form is saved by its submit. A Compose draft outlives this screen, and has a guard of its own. */
+function guardForms(signal: AbortSignal): void {
+  const content = $('server-content')
+  content.addEventListener('submit', guardWriting(content, signal, 'form *'), { signal })
 }
 
 function readTab(state: ServerWorkspace): void {

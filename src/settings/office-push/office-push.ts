@@ -36,6 +36,7 @@ export function officePush({ signal, draw }: Visit) {
     const own = robotEditor({
       profile,
       robot,
+      signal,
       draw,
       isOpen: () => editor === own && !signal.aborted && store.appView === 'settings',
       close(changed) {

@@ -4,6 +4,7 @@ import { errorText } from '../../shell/errors'
 import { choiceField, optionsOf } from '../../shell/frame/fields'
 import { toast } from '../../shell/frame/notices'
 import { commandButton } from '../../shell/frame/parts'
+import { guardWriting } from '../../shell/frame/unsaved'
 import { messageId } from '../../shell/text'
 import type { ProjectRecord } from '../../shell/types'
 import {
@@ -19,6 +20,7 @@ interface Editing {
   profile: string
   /** Absent for a new one. */
   robot?: OfficePushDestination
+  signal: AbortSignal
   draw(): void
   isOpen(): boolean
   /** `changed`: the host's list is another now. */
@@ -28,13 +30,14 @@ interface Editing {
 const kept = '已保存，留空保留'
 
 /** The form for one robot. What is typed lives in its fields alone, the webhook and the secret above all. */
-export function robotEditor({ profile, robot, draw, isOpen, close }: Editing) {
+export function robotEditor({ profile, robot, signal, draw, isOpen, close }: Editing) {
   // The same for every save: trying again makes no second robot.
   const id = robot?.id ?? messageId()
   const chosen = { platform: robot?.platform ?? 'feishu', project: robot?.project ?? '' }
   let running: 'save' | 'remove' | undefined
   let removalAsked = false
   let error = ''
+  const guard = (form?: Element) => form && guardWriting(form, signal)
 
   async function request(kind: typeof running, work: () => Promise<void>): Promise<void> {
     if (running) return
@@ -95,7 +98,7 @@ export function robotEditor({ profile, robot, draw, isOpen, close }: Editing) {
 
   return (projects: ProjectRecord[]) => {
     const signs = chosen.platform !== 'wecom'
-    return html`<form id="robot-editor" class="sheet" ${ref(bringIntoView)}
+    return html`<form id="robot-editor" class="sheet" ${ref(bringIntoView)} ${ref(guard)}
       @submit=${(event: Event) => save(event, projects)}>
       <label class="field">名称
         <input name="name" required maxlength="80" autocomplete="off" value=${robot?.name ?? ''}>

@@ -1,5 +1,6 @@
 import './chat.css'
 import { html, render } from 'lit-html'
+import { whenAtRest } from '../../shell/at-rest'
 import { errorText } from '../../shell/errors'
 import { $ } from '../../shell/frame/elements'
 import { repeatLoad } from '../../shell/frame/loads'
@@ -46,6 +47,7 @@ export async function showAgentGroup(gid: string): Promise<void> {
   let held: ChatWindow | undefined
   let error = ''
   let syncing: Promise<void> | undefined
+  let unsaved = false
   let savedText = ''
 
   const chat: OpenChat = {
@@ -74,6 +76,7 @@ export async function showAgentGroup(gid: string): Promise<void> {
   }
 
   function end(): void {
+    saveSnapshot()
     abort.abort()
     groups.chat = null
   }
@@ -133,14 +136,14 @@ export async function showAgentGroup(gid: string): Promise<void> {
     error = ''
     if (held.state.messages.some(({ id }) => id === chat.pendingMessage?.id)) chat.pendingMessage = undefined
     rememberPreferredGroupChat(gid)
-    updateListRow(gid, held.state)
     if (JSON.stringify(held) === before) {
       renderHead()
       feed.look()
-      return
+    } else {
+      chat.render()
+      saveSoon()
     }
-    chat.render()
-    saveSnapshot(held)
+    updateListRow(gid, held.state) // last: what has just been read never counts as unread
   }
 
   function syncFailed(failure: unknown): void {
@@ -161,11 +164,18 @@ export async function showAgentGroup(gid: string): Promise<void> {
     if (signal.aborted) return
     held = withOlder(held, batch, before)
     chat.render()
-    if (chat.confirmed) saveSnapshot(held)
+    if (chat.confirmed) saveSoon()
   }
 
-  function saveSnapshot(window: ChatWindow): void {
-    const next = snapshotOf(gid, window)
+  function saveSoon(): void {
+    if (!unsaved) whenAtRest(saveSnapshot)
+    unsaved = true
+  }
+
+  function saveSnapshot(): void {
+    if (!unsaved || !held) return
+    unsaved = false
+    const next = snapshotOf(gid, held)
     const text = JSON.stringify(next)
     if (text !== savedText) void cached(snapshotKey(gid), next)
     savedText = text

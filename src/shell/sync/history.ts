@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html'
+import { whenAtRest } from '../at-rest'
 import { errorText } from '../errors'
 import { $ } from '../frame/elements'
 import { icon } from '../frame/icons'
@@ -285,12 +286,10 @@ export function leaveConversation(): void {
 export function saveHistory(): void {
   if (savePending) return
   savePending = true
-  const save = () => {
+  whenAtRest(() => {
     if (savePending) saveHistoryNow()
     savePending = false
-  }
-  if ('requestIdleCallback' in globalThis) requestIdleCallback(save, { timeout: 1_500 })
-  else setTimeout(save, 200)
+  })
 }
 
 export function saveHistoryNow(): void {

@@ -24,6 +24,8 @@ import type {
 export interface Hooks {
   // conversation/: drawing
   renderMessages(): void
+  /** The lists stand, and a conversation may be opened next. */
+  expectConversation(): void
   renderQueue(): void
   renderApprovals(): void
   renderAttachments(): void

@@ -81,6 +81,7 @@ async function loadNavigation(): Promise<void> {
     hooks.renderSidebar?.()
     hooks.renderHome?.()
   } else await refreshSessions()
+  hooks.expectConversation?.()
 
   const open = recovers ? store.current?.id : undefined
   const wanted = handoff ? handoff.sessionId : globalThis.Native?.targetSession?.() || hooks.groupToResume?.()

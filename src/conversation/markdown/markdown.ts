@@ -32,6 +32,11 @@ export function markdown(text = ''): string {
   return markup
 }
 
+/** The first text costs as much as ten others: the parser's patterns and the sanitiser are made for it. */
+export function warmUpMarkdown(): void {
+  markdown('## 标题\n\n一段**文字**和 `code`。\n\n- 一项\n- [链接](a.md)')
+}
+
 function rendered(text: string): string {
   countFormulas()
   try {
@@ -112,9 +117,7 @@ function attribute(text: string): string {
 /** The markup of each block as it may stand in the page. */
 function finished(parts: string[]): string[] {
   const fresh = parts.filter(part => !blocks.has(part))
-  // All at once: the sanitiser makes a document for each call.
-  const boxes = fresh.length ? safe(fresh) : []
-  const made = new Map(boxes.map((box, index) => [fresh[index]!, complete(box)]))
+  const made = new Map(safe(fresh).map((box, index) => [fresh[index]!, complete(box)]))
   const result = parts.map(part => blocks.get(part) ?? made.get(part)!)
   // The last block is still growing while a reply streams in: it is kept with the whole text only.
   made.delete(parts.at(-1)!)
@@ -134,7 +137,7 @@ function complete(box: Element): string {
  * purpose, so that nothing in a message looks, acts or is found like a part of ours.
  */
 const rules = {
-  RETURN_DOM_FRAGMENT: true as const,
+  IN_PLACE: true,
   ALLOWED_TAGS: [...allowedTags, '#text'],
   ALLOWED_ATTR:
     'align class colspan data-formula dir href lang open reversed rowspan start title value'.split(' '),
@@ -152,11 +155,22 @@ function safe(parts: string[]): Element[] {
   const root = inert.createElement('div')
   for (const part of parts) root.appendChild(inert.createElement('div')).innerHTML = part
   for (const image of root.querySelectorAll('img')) image.replaceWith(imageLink(image))
-  const clean = DOMPurify.sanitize(root, rules)!.firstElementChild!
-  for (const element of clean.querySelectorAll('[class]')) {
+  sanitise(root)
+  for (const element of root.querySelectorAll('[class]')) {
     if (!ourClasses.test(element.className)) element.removeAttribute('class')
   }
-  return [...clean.children]
+  return [...root.children]
+}
+
+/** One of our own, so that it can keep its rules: reading them takes longer than cleaning a paragraph. */
+let sanitiser: typeof DOMPurify | undefined
+
+function sanitise(root: Element): void {
+  if (!sanitiser) {
+    sanitiser = DOMPurify()
+    sanitiser.setConfig(rules)
+  }
+  sanitiser.sanitize(root)
 }
 
 /** Images become links: a message loads nothing by itself. One that is the face of a link gives that its words. */

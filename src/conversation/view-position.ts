@@ -45,6 +45,12 @@ export function keepReadersPlace(list: HTMLElement, margin: number, draw: () => 
   putBack()
 }
 
+/** About the least that a message with this text takes of a view's height, in px: known before it is drawn. */
+export function leastHeight(text: string): number {
+  const lines = Math.max(text.match(/.+/g)?.length ?? 0, (text.length * 7) / Math.min(innerWidth, 760))
+  return 40 + 22 * lines
+}
+
 export function scrollToEnd(): void {
   const view = $('messages')
   view.scrollTop = view.scrollHeight

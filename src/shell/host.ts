@@ -136,8 +136,11 @@ export function isDark(): boolean {
   return getComputedStyle(document.documentElement).colorScheme === 'dark'
 }
 
+let systemReducesMotion: MediaQueryList | undefined
+
 /** By the app's own setting or by the system's. */
 export function reducesMotion(): boolean {
   const { reduceMotion } = document.documentElement.dataset
-  return reduceMotion === 'true' || matchMedia('(prefers-reduced-motion: reduce)').matches
+  systemReducesMotion ??= matchMedia('(prefers-reduced-motion: reduce)')
+  return reduceMotion === 'true' || systemReducesMotion.matches
 }

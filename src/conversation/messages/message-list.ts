@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
+import { whenAtRest } from '../../shell/at-rest'
 import { $, fromEnd } from '../../shell/frame/elements'
 import { icon } from '../../shell/frame/icons'
 import { emptyState, iconButton, loadingSheets } from '../../shell/frame/parts'
@@ -12,7 +13,8 @@ import { holdReadingPlace } from '../../shell/sync/reading-place'
 import { orderedRecords } from '../../shell/sync/records'
 import { elapsedDuration, statuses } from '../../shell/text'
 import type { SessionStatus, TimelineItem } from '../../shell/types'
-import { isFollowing, updateScrollDown } from '../view-position'
+import { warmUpMarkdown } from '../markdown/markdown'
+import { isFollowing, leastHeight, updateScrollDown } from '../view-position'
 import {
   type ConversationRow,
   type ConversationTurn,
@@ -22,6 +24,7 @@ import {
 } from './conversation-rows'
 import { editRefusedMessage } from './message-actions'
 import { conversationMessageHtml } from './message-markup'
+import { visibleMessageText } from './message-text'
 import { recentSessionsView } from './recent-sessions'
 import { fillVisibleBubbles } from './reply-stream'
 import { toolHtml } from './tool-card'
@@ -32,7 +35,7 @@ const followMargin = 100
 const nearRows = 20
 
 export function initMessageList(): void {
-  provide({ renderMessages })
+  provide({ renderMessages, expectConversation: () => whenAtRest(warmUpMarkdown) })
 }
 
 /** Draws the open conversation, or the recent sessions. May be called at any time. */
@@ -67,16 +70,18 @@ function conversationView(follow: boolean) {
   const isEmpty = rows.every(row => row.kind === 'older')
   const shown = (row: ConversationRow) => shownBy(row, claudeBusy)
   const row = (row: ConversationRow) => guard(shown(row), () => rowOrNotice(row))
+  const shownInTurn = (rows: ConversationRow[]) => {
+    const all: unknown[] = [] // `flatMap` is several times slower, and this runs for each turn of each draw
+    for (const row of rows) all.push(row.key, ...shown(row))
+    return all
+  }
   return html`${repeat(
     newestFirst(conversationTurns(rows), follow),
     turn => turn.key,
     ({ rows }) =>
       rows[0]!.kind === 'older'
         ? rowView(rows[0]!)
-        : guard(
-            rows.flatMap(row => [row.key, ...shown(row)]),
-            () => html`<div class="turn">${repeat(rows, row => row.key, row)}</div>`,
-          ),
+        : guard(shownInTurn(rows), () => html`<div class="turn">${repeat(rows, row => row.key, row)}</div>`),
   )}${isEmpty ? emptyList() : nothing}`
 }
 
@@ -84,12 +89,15 @@ function conversationView(follow: boolean) {
 let painted = -1
 let painting = -1
 
-/** The first frame of a conversation has only its end. The rest comes right after it, above what is seen. */
+/** The first frame of a conversation has only what fills the view. The rest comes right after it, above. */
 function newestFirst(turns: ConversationTurn[], follow: boolean): ConversationTurn[] {
   const opening = store.selecting
   if (painted === opening) return turns
   let first = turns.length
-  for (let rows = 0; first > 0 && rows < nearRows; ) rows += turns[--first]!.rows.length
+  for (let room = innerHeight; first > 0 && room > 0; ) {
+    for (const row of turns[--first]!.rows)
+      room -= leastHeight(row.kind === 'message' ? visibleMessageText(row.item) : '')
+  }
   if (!follow || !first) {
     if (turns.length) painted = opening
     return turns

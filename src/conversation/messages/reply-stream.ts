@@ -10,7 +10,7 @@ import { holdReadingPlace } from '../../shell/sync/reading-place'
 import type { TimelineItem } from '../../shell/types'
 import { placeTail } from '../markdown/markdown-blocks'
 import { allMarkdown, asMarkdown, showMarkdown, shownMarkdown } from '../markdown/markdown-text'
-import { isFollowing, scrollToEnd } from '../view-position'
+import { isFollowing, leastHeight, scrollToEnd } from '../view-position'
 
 /** Text is on the screen so long after it arrived, in ms. */
 const delay = 180
@@ -234,11 +234,11 @@ export function fillVisibleBubbles(follow = false): void {
     const near = bubblesInView(view)
     if (!near.length) break
     const keepPlace = toEnd ? scrollToEnd : holdReadingPlace(isWaiting)
-    let height = 0
+    let room = view.clientHeight
     for (const bubble of near) {
-      if (height > view.clientHeight) break
-      height += 40 + (waiting.get(bubble)!.length * 320) / view.clientWidth // about: a letter is 14 × 23 px
+      room -= leastHeight(waiting.get(bubble)!)
       fill(bubble)
+      if (room < 0) break
     }
     keepPlace()
   }

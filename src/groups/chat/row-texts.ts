@@ -1,11 +1,8 @@
 import { showMarkdown, shownMarkdown } from '../../conversation/markdown/markdown-text'
-
-/** More rows than a screen shows, and as many as a phone parses within a frame. */
-const atOnce = 14
-const inOneStep = 4
+import { leastHeight } from '../../conversation/view-position'
 
 /**
- * Fills the texts of new rows from below: those that the reader can see at once, the others step by step.
+ * Fills the texts of new rows from below: a screenful at once, and another in each frame that follows.
  * `keepPlace` runs each later step.
  */
 export function rowTexts(signal: AbortSignal, keepPlace: (change: () => void) => void) {
@@ -13,15 +10,18 @@ export function rowTexts(signal: AbortSignal, keepPlace: (change: () => void) =>
   let timer: ReturnType<typeof setTimeout> | undefined
   let frame = 0
 
-  function fill(count: number): void {
-    for (const [element, text] of [...waiting].slice(-count)) {
+  function fill(): void {
+    let room = innerHeight
+    for (const [element, text] of [...waiting].reverse()) {
       waiting.delete(element)
       showMarkdown(element, text)
+      room -= leastHeight(text)
+      if (room < 0) break
     }
     clearTimeout(timer)
     cancelAnimationFrame(frame)
     if (!waiting.size) return
-    const step = () => signal.aborted || keepPlace(() => fill(inOneStep))
+    const step = () => signal.aborted || keepPlace(fill)
     frame = requestAnimationFrame(() => (timer = setTimeout(step))) // after the paint
   }
 
@@ -30,6 +30,6 @@ export function rowTexts(signal: AbortSignal, keepPlace: (change: () => void) =>
     slot: (text: string) => (element?: Element) => {
       if (element && shownMarkdown(element) !== text) waiting.set(element, text)
     },
-    fillNewest: () => fill(atOnce),
+    fillNewest: fill,
   }
 }

@@ -1,4 +1,6 @@
 const controls = 'button, a, summary'
+/** Nobody means these twice, and a quick host has answered before the finger is back. */
+const once = '.command.primary, .command.danger'
 
 /**
  * A button often gives its place to another: "移除" to "确认移除", "下载更新" to "暂停下载", a folder to its first file,
@@ -8,20 +10,21 @@ const controls = 'button, a, summary'
 export function initDoubleTaps(): void {
   let first: { control: Element; name: string; box: DOMRect } | undefined
 
-  function clicked(event: MouseEvent): void {
+  function pressed(event: MouseEvent): void {
     // Keys and scripts make clicks without a count.
     if (!event.detail) return
     const control = (event.target as Element).closest?.(controls)
     if (event.detail > 1 && first && isIn(first.box, event)) {
-      if (control === first.control && nameOf(control) === first.name) return
+      if (control === first.control && nameOf(control) === first.name && !control.matches(once)) return
       event.preventDefault()
       event.stopImmediatePropagation()
-    } else {
+    } else if (event.type === 'click') {
       first = control ? { control, name: nameOf(control), box: control.getBoundingClientRect() } : undefined
     }
   }
 
-  addEventListener('click', clicked, { capture: true })
+  // Its mousedown would select a word of whatever stands there now.
+  for (const type of ['mousedown', 'click'] as const) addEventListener(type, pressed, { capture: true })
 }
 
 const nameOf = (control: Element) => control.ariaLabel ?? control.textContent

@@ -1,5 +1,4 @@
 import { assert, test } from 'vitest'
-import { userEvent } from 'vitest/browser'
 import { projectRoot } from '../../../practice/connector/disk/contents'
 import { wordDocument } from '../../../practice/connector/disk/samples/word'
 import { hostWithLinks, openLinks, watchWorkers } from '../../../practice/harness/linked-files'
@@ -15,7 +14,7 @@ test('a Word document cannot leave its frame, and one that would unpack to too m
   await app.tap('docs/发布方案.docx')
   const frame = await shown<HTMLIFrameElement>(app, 'iframe')
   const inside = new DOMParser().parseFromString(frame.srcdoc, 'text/html')
-  assert.equal(frame.getAttribute('sandbox'), 'allow-same-origin')
+  assert.equal(frame.getAttribute('sandbox'), '')
   assert.include(inside.querySelector('table')?.textContent, '灰度比例')
   assert.deepEqual(
     [...inside.querySelectorAll('a')].map(link => link.getAttribute('href')),
@@ -23,9 +22,7 @@ test('a Word document cannot leave its frame, and one that would unpack to too m
   )
 
   host.world.disk.write(`${projectRoot}/炸弹.docx`, wordDocument(' '.repeat(5 * 2 ** 20)))
-  await app.tap(frame)
-  await app.waitFor(() => app.document.activeElement === frame)
-  await userEvent.keyboard('{Escape}')
+  await app.tap('#rich-back')
   await app.tap('炸弹.docx')
   await app.sees('文件无法预览', '#rich-status')
 })

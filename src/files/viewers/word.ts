@@ -1,7 +1,6 @@
 import { renderAsync } from 'docx-preview'
 import createPurifier from 'dompurify'
 import { readZipEntries, zipEntries } from '../../presentation/model/package/package'
-import { backByEscape } from '../../shell/frame/back'
 import type { RichView } from './rich-view'
 import { mendPictures } from './word-pictures'
 
@@ -46,16 +45,12 @@ export async function showWordDocument(view: RichView, bytes: Uint8Array): Promi
 
   const frame = document.createElement('iframe')
   frame.title = view.name
-  // No script runs in there. The origin is for our own ears: a frame keeps its keys to itself.
-  frame.setAttribute('sandbox', 'allow-same-origin')
+  frame.setAttribute('sandbox', '')
   frame.srcdoc = `<!doctype html><meta charset="utf-8">
     <meta name="viewport" content="width=device-width, initial-scale=1">
     <meta http-equiv="Content-Security-Policy" content="${policy}">
     <style>${look}</style><body>${harmless(styles.innerHTML + body.innerHTML)}`
-  frame.addEventListener('load', () => {
-    frame.contentWindow?.addEventListener('keydown', backByEscape)
-    view.update({ status: '' })
-  })
+  frame.addEventListener('load', () => view.update({ status: '' }))
   view.content.replaceChildren(frame)
 }
 

@@ -15,7 +15,7 @@ function handleBack(): boolean {
 }
 
 /** The key belongs first to whoever has taken it (a menu, a terminal, an input method), and to a filled search. */
-export function backByEscape(event: KeyboardEvent): void {
+function backByEscape(event: KeyboardEvent): void {
   if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return
   const focused = document.activeElement
   if (focused instanceof HTMLInputElement && focused.type === 'search' && focused.value) return

@@ -13,9 +13,12 @@ export function outageView(state: ServerWorkspace) {
   return html`<p id="setup-outage" class="banner" role="status">${icon('unplug')}<span>${text}</span></p>`
 }
 
-/** Who looks at an outage doesn't wait for the next regular probe. */
+/**
+ * Who waits for a server doesn't wait for the next regular probe. One that answers is left in peace: it may log
+ * every knock, and ban for them.
+ */
 export function followOutage(state: ServerWorkspace, signal: AbortSignal): void {
-  const look = () => store.appView === 'server' && outageText(state) && probeServer(state.id)
+  const look = () => store.appView === 'server' && isUnreachable(state) && probeServer(state.id)
   repeatLoad(signal, look, { every: 10_000 })
 }
 

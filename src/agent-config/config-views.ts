@@ -2,7 +2,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { type TextField, typed } from '../shell/frame/fields'
 import type { IconName } from '../shell/frame/icons'
-import { commandButton, emptyState, loadingSheets, loadMoreButton, note } from '../shell/frame/parts'
+import { commandButton, emptyState, loadingState, loadMoreButton, note } from '../shell/frame/parts'
 import type { ConfigPage } from './config-page'
 
 // What the configuration pages are made of.
@@ -14,7 +14,7 @@ export function action(text: string, button: Omit<Parameters<typeof commandButto
 
 /** Stands where the page's content will be: while it is read, or after the reading has failed. */
 export function unread(loading: boolean, reading: string, notRead?: string) {
-  if (loading) return html`${note(reading)}${loadingSheets(2)}`
+  if (loading) return loadingState(reading)
   return notRead ? emptyState('inbox', notRead) : nothing
 }
 

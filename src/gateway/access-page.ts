@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { openPage } from '../shell/frame/dialog'
 import { disclosure } from '../shell/frame/disclosure'
 import { pageLoad } from '../shell/frame/loads'
-import { commandButton, iconButton, searchField } from '../shell/frame/parts'
+import { commandButton, iconButton, loadingState, searchField } from '../shell/frame/parts'
 import { repeat } from '../shell/frame/repeat'
 import { store } from '../shell/store'
 import { copyText } from '../shell/text'
@@ -79,7 +79,7 @@ export function showModelGateway(profile = store.activeProfileId): void {
     </section>`
 
   function draw(): void {
-    page.draw(catalog.view(view, html`<p class="note" role="status">正在读取模型目录…</p>`))
+    page.draw(catalog.view(view, loadingState('正在读取模型目录…')))
   }
 
   void catalog.reload()

@@ -3,7 +3,7 @@ import { live } from 'lit-html/directives/live.js'
 import { openPage } from '../shell/frame/dialog'
 import { choiceField } from '../shell/frame/fields'
 import { pageLoad } from '../shell/frame/loads'
-import { searchField } from '../shell/frame/parts'
+import { loadingState, searchField } from '../shell/frame/parts'
 import { changeForm, type Done } from './change-dialog'
 import type { GatewayCatalog, GatewayConfigStatus, GatewayImportList } from './gateway-host'
 import { changeConfiguration, readImportList } from './gateway-host'
@@ -53,7 +53,7 @@ export function gatewayImportDialog(profile: string, done: Done): void {
   }
 
   function draw(): void {
-    page.draw(list.view(view, html`<p class="note" role="status">正在读取远端供应商库…</p>`))
+    page.draw(list.view(view, loadingState('正在读取远端供应商库…')))
   }
   void list.reload()
 }

@@ -3,7 +3,7 @@ import { html, nothing, render } from 'lit-html'
 import { errorText } from '../shell/errors'
 import { icon } from '../shell/frame/icons'
 import { pageLoad } from '../shell/frame/loads'
-import { commandButton, iconButton, searchField } from '../shell/frame/parts'
+import { commandButton, iconButton, loadingState, searchField } from '../shell/frame/parts'
 import { repeat } from '../shell/frame/repeat'
 import { gatewayModelList, type ModelList } from './catalogue-dialog'
 import { gatewayConfigConfirm, gatewayImportDialog } from './config-dialogs'
@@ -161,7 +161,7 @@ export function showConfiguration(root: HTMLElement, profile: string): void {
     }
     const restore = gatewayViewport(root)
     root.ariaBusy = String(load.loading)
-    const waiting = html`<p class="note" role="status">正在读取配置…</p>`
+    const waiting = loadingState('正在读取配置…')
     render(load.value ? pageView(load.value) : load.view(pageView, waiting), root)
     restore()
   }

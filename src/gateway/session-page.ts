@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
 import { openPage } from '../shell/frame/dialog'
 import { pageLoad } from '../shell/frame/loads'
-import { commandButton } from '../shell/frame/parts'
+import { commandButton, loadingState } from '../shell/frame/parts'
 import { hooks } from '../shell/hooks'
 import { store } from '../shell/store'
 import { readBinding, saveBinding } from './binding'
@@ -30,7 +30,7 @@ export function showSessionGateway(sid: string, onBack: () => void = () => hooks
 
   function draw(): void {
     page.draw(html`<form @submit=${(event: Event) => page.change(event, apply, draw)}>
-      ${choices.view(() => html`<div id="gateway-session-picker"></div>`, html`<p class="note">正在读取供应商…</p>`)}
+      ${choices.view(() => html`<div id="gateway-session-picker"></div>`, loadingState('正在读取供应商…', 1))}
       <p class="note">仅应用于当前会话，保留对话记录。</p>
       <p class="ok" role="status" ?hidden=${!saved}>会话模型已保存</p>
       <div class="dialog-actions">

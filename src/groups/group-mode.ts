@@ -86,7 +86,7 @@ export function groupBar(title: string, subtitle: string, end: unknown = nothing
 }
 
 function emptyPageView() {
-  const failure = listLoad.error ? failureBanner(listLoad.error, loadGroups) : nothing
+  const failure = failureBanner(listLoad.error, loadGroups)
   return html`${groupBar('Agent 群聊', '独立会话，共同协作')}${failure}${emptyState(
     'users',
     '让不同角色一起研究',

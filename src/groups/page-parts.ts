@@ -4,7 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { unread } from '../agent-config/config-views'
 import { type TextField, textField, typed } from '../shell/frame/fields'
 import type { Load } from '../shell/frame/loads'
-import { commandButton } from '../shell/frame/parts'
+import { commandButton, loadingState } from '../shell/frame/parts'
 import { hooks } from '../shell/hooks'
 
 // What the dialogs and pages of a group are made of.
@@ -30,7 +30,7 @@ export function statusLine(text: string) {
 /** What a page has read. `notRead` stands in its place when the first read has failed. */
 export function loadedView<T>(load: Load<T>, content: (value: T) => unknown, notRead?: string) {
   const failed = load.error && load.value === undefined
-  return html`${load.view(content, unread(true, '正在加载…'))}${failed ? unread(false, '', notRead) : nothing}`
+  return html`${load.view(content, loadingState('正在加载…'))}${failed ? unread(false, '', notRead) : nothing}`
 }
 
 /** Each way that there is, as a button. */

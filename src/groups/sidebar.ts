@@ -90,7 +90,7 @@ function listView() {
   const { loading, error } = listLoad
   const rows = groups.rows.filter(({ name }) => name.toLowerCase().includes(query))
   const none = loading && !groups.rows.length ? '正在加载群聊…' : '暂无匹配群聊，可点击上方加号创建。'
-  return html`${error ? failureBanner(error, loadGroups) : nothing}
+  return html`${failureBanner(error, loadGroups)}
     ${repeat(rows, row => row.id, rowView)}
     ${rows.length || error ? nothing : html`<p class="note" role="status">${none}</p>`}`
 }

@@ -9,7 +9,7 @@ import { openPage } from '../shell/frame/dialog'
 import { icon } from '../shell/frame/icons'
 import { repeatLoad } from '../shell/frame/loads'
 import { toast } from '../shell/frame/notices'
-import { emptyState, errorLine, note } from '../shell/frame/parts'
+import { emptyState, failureBanner, note } from '../shell/frame/parts'
 import { labelOf } from '../shell/text'
 import { nativeCall } from '../shell/transport'
 import { awaitsReceipt, markTasksRead, readServerTasks, refreshServerTaskBadges } from './server-tasks'
@@ -47,7 +47,7 @@ export function showBackgroundTasks(): void {
       refreshServerTaskBadges(rows)
       list = rows.length ? rows.map(taskCard).reverse() : emptyState('server-cog', '暂无服务器后台任务')
     } catch (error) {
-      list = errorLine(errorText(error))
+      list = failureBanner(errorText(error), refresh)
     }
     page.draw(html`${backgroundTaskToolbar('server', 'tasks-clear', clear)}
       <div id="server-task-list" class="server-cards">${list}</div>`)

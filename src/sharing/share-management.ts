@@ -4,7 +4,7 @@ import { openPage } from '../shell/frame/dialog'
 import { disclosure } from '../shell/frame/disclosure'
 import { $ } from '../shell/frame/elements'
 import { pageLoad } from '../shell/frame/loads'
-import { commandButton, emptyState } from '../shell/frame/parts'
+import { commandButton, emptyState, loadingState } from '../shell/frame/parts'
 import { store } from '../shell/store'
 import { dotted } from '../shell/text'
 import type { SessionShare } from './records'
@@ -67,7 +67,7 @@ export function showSessionSharing(sid: string): void {
   }
 
   function draw(): void {
-    page.draw(detail?.() ?? list.view(listView, html`<p class="note" role="status">正在读取共享设置…</p>`))
+    page.draw(detail?.() ?? list.view(listView, loadingState('正在读取共享设置…')))
   }
 
   void list.reload()

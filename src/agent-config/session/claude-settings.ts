@@ -7,7 +7,7 @@ import { type IconName, icon } from '../../shell/frame/icons'
 import { pageLoad } from '../../shell/frame/loads'
 import { toast } from '../../shell/frame/notices'
 import { choice } from '../../shell/frame/option-picker'
-import { iconButton } from '../../shell/frame/parts'
+import { failureBanner, iconButton } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
 import { refreshSessions } from '../../shell/sync/sessions'
 import type { ConfigSubmitResult, SessionState } from '../../shell/types'
@@ -193,7 +193,7 @@ export function claudeSessionSettings(
 
   function modelFields() {
     const { value, loading, error } = catalog
-    const status = loading ? '正在读取模型…' : error || (value && catalogStatus(value))
+    const status = loading ? '正在读取模型…' : value && catalogStatus(value)
     const name = textField({
       id: 'claude-model-name',
       label: '模型名称',
@@ -207,8 +207,9 @@ export function claudeSessionSettings(
     return html`
       ${choiceField({ id: 'claude-model', label: '模型', value: listedModel, options, change: chooseModel })}
       ${listedModel ? nothing : name}
-      <div class="settings-line">
-        <p class="field-note ${error ? 'bad' : ''}" role="status">${status}</p>
+      ${failureBanner(error, catalog.reload)}
+      <div class="settings-line" ?hidden=${Boolean(error)}>
+        <p class="field-note" role="status">${status}</p>
         ${iconButton({ icon: 'refresh-cw', title: '刷新供应商模型', small: true, ...refresh })}
       </div>
       ${choiceField({

@@ -55,7 +55,7 @@ export function childConversation(page: Page, reader: ChildReader): (toEnd?: boo
       <div class="child-scroll" ?hidden=${!far && !behind}>
         ${iconButton({ icon: 'arrow-down', title: '回到底部', name: 'child-scroll-down', click: reader.latest })}
       </div>
-      ${error ? failureBanner(error, reader.retry) : nothing}`)
+      ${failureBanner(error, reader.retry)}`)
   }
 
   /** After a failure only the reader asks for older messages: the page would never stop trying. */

@@ -6,7 +6,7 @@ import { openPage } from '../../shell/frame/dialog'
 import { inBlocks } from '../../shell/frame/gradually'
 import { type IconName, icon } from '../../shell/frame/icons'
 import { toast } from '../../shell/frame/notices'
-import { emptyState, failureBanner, iconButton, loadMoreButton } from '../../shell/frame/parts'
+import { emptyState, failureBanner, iconButton, loadingState, loadMoreButton } from '../../shell/frame/parts'
 import { startHold } from '../../shell/frame/touch/hold'
 import { store } from '../../shell/store'
 import { fileSize } from '../file-size'
@@ -114,7 +114,7 @@ function showListing(browser: FileBrowser, folder?: string): void {
   }
 
   function listEnd() {
-    if (loading) return html`<p class="file-loading note" role="status">加载中…</p>`
+    if (loading) return loadingState('加载中…', browser.entries.length ? 1 : 3)
     if (failure) return failureBanner(failure, loadPage)
     if (browser.hasMore) return loadMoreButton({ click: loadPage })
     return browser.entries.length ? nothing : emptyState('folder-open', '空目录')

@@ -3,7 +3,7 @@ import { errorText, isCancelled } from '../../shell/errors'
 import { openPage, type Page } from '../../shell/frame/dialog'
 import { icon } from '../../shell/frame/icons'
 import { toast } from '../../shell/frame/notices'
-import { commandButton, failureBanner } from '../../shell/frame/parts'
+import { commandButton, failureBanner, loadingState } from '../../shell/frame/parts'
 import { desktopClient } from '../../shell/host'
 import type { DocumentPayload } from '../../shell/types'
 import { fileSize } from '../file-size'
@@ -41,7 +41,7 @@ export async function openFile(browser: FileBrowser, entry: FileEntry, toListing
 
   // The gallery's frame stands from the start: the dialog keeps its size from one picture to the next.
   let gallery = imageName(entry.name) ? showGallery(page, browser, entry, { open, back }) : undefined
-  if (!gallery) page.draw(html`<p class="file-loading note" role="status">加载中…</p>`)
+  if (!gallery) page.draw(loadingState('加载中…', 1))
 
   let file: DocumentPayload
   try {

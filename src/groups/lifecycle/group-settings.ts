@@ -4,7 +4,7 @@ import { openPage } from '../../shell/frame/dialog'
 import { choiceField, optionsOf, textField } from '../../shell/frame/fields'
 import { pageLoad } from '../../shell/frame/loads'
 import { toast } from '../../shell/frame/notices'
-import { commandButton, note } from '../../shell/frame/parts'
+import { commandButton, loadingState, note } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
 import { changeDraft, groupDraft } from '../drafts'
 import { readGroup, saveGroupSettings } from '../group-host'
@@ -129,7 +129,7 @@ export function showGroupSettings(gid: string): void {
     const status = saving ? '正在保存并核验…' : value && !supportOf(value).limits ? notes.noLimits : ''
     const dissolve = () => confirmDissolveGroup(gid, form.name, () => showGroupSettings(gid))
     page.draw(html`<form novalidate @submit=${(event: Event) => page.change(event, save, backToChat(gid))}>
-      ${group.view(fieldsView, note('正在读取暂停规则…'))}
+      ${group.view(fieldsView, loadingState('正在读取暂停规则…'))}
       ${commandButton({ text: '解散群聊', icon: 'trash-2', danger: true, click: dissolve })}
       <div class="dialog-actions group-actions">
         ${statusLine(status)}

@@ -1,4 +1,4 @@
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import { listOf } from '../../shell/border'
 import { errorText } from '../../shell/errors'
 import { closeModal, openPage } from '../../shell/frame/dialog'
@@ -85,7 +85,7 @@ function confirmAgentRelease(serverId: string, agent: AgentKind): void {
         <li>${icon('check')}两者均暂停本端队列，保留会话记录、附件和项目文件，可重新连接。</li>
       </ul>
       <p class="status-line" role="status">${statusText()}</p>
-      ${targets.error ? failureBanner(targets.error, targets.reload) : nothing}
+      ${failureBanner(targets.error, targets.reload)}
       <p class="form-error release-failures" role="alert" ?hidden=${!failures.length}>${failures.join('\n')}</p>
       <div class="dialog-actions">${actionsView()}</div>`)
   }

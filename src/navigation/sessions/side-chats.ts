@@ -1,5 +1,5 @@
 import '../dialogs.css'
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import { isBusy } from '../../conversation/messages/conversation-rows'
 import { closeModal, openPage } from '../../shell/frame/dialog'
 import { pageLoad, repeatLoad } from '../../shell/frame/loads'
@@ -66,7 +66,7 @@ function sideChatsPage(parent: string): void {
         ${iconButton({ icon: 'refresh-cw', title: '刷新', spinning: reading.loading, click: reading.reload })}
         ${iconButton({ icon: 'plus', title: '新建侧边对话', click: add })}
       </div>
-      ${reading.error ? failureBanner(reading.error, reading.reload) : nothing}
+      ${failureBanner(reading.error, reading.reload)}
       ${
         rows.length
           ? html`<div class="sheet menu-sheet">${repeat(rows, row => row.id, rowView)}</div>`

@@ -5,7 +5,7 @@ import { guard } from 'lit-html/directives/guard.js'
 import { dateAndMinute } from '../../shell/dates'
 import { openPage } from '../../shell/frame/dialog'
 import { icon } from '../../shell/frame/icons'
-import { emptyState, iconButton, loadingSheets, loadMoreButton } from '../../shell/frame/parts'
+import { emptyState, iconButton, loadingState, loadMoreButton } from '../../shell/frame/parts'
 import { repeat } from '../../shell/frame/repeat'
 import { showSidebar } from '../../shell/frame/views'
 import { activeServerProfile } from '../../shell/host'
@@ -87,8 +87,7 @@ export function nativeCodexSessions(agent: AgentKind = 'codex', scope?: NativeTh
 
   function rowsView() {
     const { rows, loading, error } = list
-    if (!rows.length && loading)
-      return html`<p class="note" role="status">正在读取会话…</p>${loadingSheets()}`
+    if (!rows.length && loading) return loadingState('正在读取会话…', 3)
     if (!rows.length) return error ? nothing : emptyState('history', '暂无会话')
     if (agent === 'claude') return repeat(rows, thread => thread.id, rowView)
     return nativeProjectGroups(rows, rowView, `${activeServerProfile}:native-list-project`, draw)

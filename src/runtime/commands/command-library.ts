@@ -5,7 +5,7 @@ import { errorText } from '../../shell/errors'
 import { openPage } from '../../shell/frame/dialog'
 import { tabs } from '../../shell/frame/fields'
 import { pageLoad } from '../../shell/frame/loads'
-import { errorLine, iconButton, searchField } from '../../shell/frame/parts'
+import { errorLine, iconButton, loadingState, searchField } from '../../shell/frame/parts'
 import { isClaude, store } from '../../shell/store'
 import { catalogList } from './catalog-list'
 import { type CatalogReload, type CommandCatalog, readCatalog, reloadCatalog } from './command-catalog'
@@ -94,7 +94,7 @@ export function claudeCommandLibrary(filter = 'all'): void {
   }
 
   function draw(): void {
-    page.draw(catalog.view(libraryView, html`<p class="note">正在加载原生目录…</p>`))
+    page.draw(catalog.view(libraryView, loadingState('正在加载原生目录…', 3)))
   }
 
   void catalog.reload()

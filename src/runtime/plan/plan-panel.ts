@@ -5,7 +5,7 @@ import { listOf } from '../../shell/border'
 import { closeModal, openPage } from '../../shell/frame/dialog'
 import { icon } from '../../shell/frame/icons'
 import { type Load, pageLoad } from '../../shell/frame/loads'
-import { emptyState, errorLine, iconButton } from '../../shell/frame/parts'
+import { emptyState, failureBanner, iconButton } from '../../shell/frame/parts'
 import { route } from '../../shell/route'
 import { isClaude, store } from '../../shell/store'
 import { orderedRecords } from '../../shell/sync/records'
@@ -58,7 +58,7 @@ function documentView({ value, loading, error, reload }: Load<PlanDocument>) {
       ${iconButton({ icon: 'refresh-cw', title: '刷新计划文档', spinning: loading, click: reload })}
     </header>
     ${value?.exists ? html`${path}${textView(value.content)}` : html`<p class="note">${absence}</p>`}
-    ${errorLine(error)}
+    ${failureBanner(error, reload)}
   </section>`
 }
 

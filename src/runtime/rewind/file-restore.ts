@@ -4,7 +4,7 @@ import { listOf } from '../../shell/border'
 import { openPage } from '../../shell/frame/dialog'
 import { pageLoad } from '../../shell/frame/loads'
 import { toast } from '../../shell/frame/notices'
-import { commandButton, errorLine } from '../../shell/frame/parts'
+import { commandButton, errorLine, loadingState } from '../../shell/frame/parts'
 import { route } from '../../shell/route'
 import { isClaude, store } from '../../shell/store'
 import { api } from '../../shell/transport'
@@ -75,7 +75,7 @@ export function claudeFileRestore(id: string): void {
 
   function draw(): void {
     if (outcome) page.draw(html`<p class="rewind-note" role="status">${outcome}</p>`)
-    else page.draw(preview.view(previewView, html`<p class="note">正在预览原生文件检查点…</p>`))
+    else page.draw(preview.view(previewView, loadingState('正在预览原生文件检查点…', 1)))
   }
 
   void preview.reload()

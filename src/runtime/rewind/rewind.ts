@@ -3,10 +3,9 @@ import { html, nothing } from 'lit-html'
 import { insertPrompt } from '../../navigation/insert-prompt'
 import { errorText } from '../../shell/errors'
 import { closeModal, openPage } from '../../shell/frame/dialog'
-import { icon } from '../../shell/frame/icons'
 import { pageLoad } from '../../shell/frame/loads'
 import { toast } from '../../shell/frame/notices'
-import { commandButton, errorLine, iconButton } from '../../shell/frame/parts'
+import { commandButton, errorLine, iconButton, loadingState } from '../../shell/frame/parts'
 import { pause } from '../../shell/pause'
 import { route } from '../../shell/route'
 import { isClaude, store } from '../../shell/store'
@@ -140,7 +139,7 @@ export function claudeConversationRewind(id: string): void {
   }
 
   function draw(): void {
-    if (!operation) page.draw(preview.view(confirmationView, checking))
+    if (!operation) page.draw(preview.view(confirmationView, loadingState('正在核对回退范围…', 1)))
     else if (operation.status === 'finalized') page.draw(doneView(operation.prefillText))
     else if (operation.status === 'rejected') page.draw(errorLine(refusal))
     else page.draw(doubtView(operation))
@@ -153,8 +152,6 @@ export function claudeConversationRewind(id: string): void {
 function hasUnconfirmed(sid: string): boolean {
   return [...outbox(sid).values()].some(({ state, answer }) => state !== 'sent' && !answer)
 }
-
-const checking = html`<p class="rewind-wait" role="status">${icon('loader-circle', 'spin')}正在核对回退范围…</p>`
 
 function doneView(text = '') {
   const fill = () => {

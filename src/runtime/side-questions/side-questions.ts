@@ -8,7 +8,7 @@ import { openPage } from '../../shell/frame/dialog'
 import { typed } from '../../shell/frame/fields'
 import { icon } from '../../shell/frame/icons'
 import { repeatLoad } from '../../shell/frame/loads'
-import { emptyState, errorLine, iconButton } from '../../shell/frame/parts'
+import { emptyState, errorLine, failureBanner, iconButton } from '../../shell/frame/parts'
 import { repeat } from '../../shell/frame/repeat'
 import { profileKey, readPreference, writePreference } from '../../shell/host'
 import { route } from '../../shell/route'
@@ -144,9 +144,10 @@ export function showClaudeSideQuestions(sid: string): void {
       </div>
       <div id="side-question-list" class="scrolling" @scroll=${scrolled}>
         ${repeat(entries, entry => entry.id, entryView)}
-        ${entries.length || loading ? nothing : emptyState('message-circle-question', '暂无侧边提问')}
+        ${entries.length || loading || loads.error ? nothing : emptyState('message-circle-question', '暂无侧边提问')}
       </div>
-      ${errorLine(sendError || loads.error, 'side-question-error')}
+      ${failureBanner(loads.error, loads.retry)}
+      ${errorLine(sendError, 'side-question-error')}
       <div class="side-question-field field">
         <textarea id="side-question" rows="2" maxlength="8192" placeholder="提问…" aria-label="侧边问题"
           .value=${live(draft.question)} @input=${write} @keydown=${sendByKey}></textarea>

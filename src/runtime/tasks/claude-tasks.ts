@@ -5,7 +5,7 @@ import { errorText } from '../../shell/errors'
 import { closeModal, openPage, type Page } from '../../shell/frame/dialog'
 import type { IconName } from '../../shell/frame/icons'
 import { toast } from '../../shell/frame/notices'
-import { emptyState, errorLine, iconButton } from '../../shell/frame/parts'
+import { emptyState, errorLine, failureBanner, iconButton, loadingState } from '../../shell/frame/parts'
 import { repeat } from '../../shell/frame/repeat'
 import { route } from '../../shell/route'
 import { store } from '../../shell/store'
@@ -175,6 +175,7 @@ export function showClaudeTasks(sid: string): void {
     const loading = underWay.has('load')
     const movingAll = underWay.has('move-all')
     const atRest = [...underWay].every(name => name.startsWith('continue'))
+    const none = loading ? loadingState('正在加载任务…', 1) : emptyState('list-checks', '暂无原生任务')
     page.draw(html`
       <div class="toolbar">
         <span class="note">${rows.length} 个任务</span>
@@ -190,9 +191,9 @@ export function showClaudeTasks(sid: string): void {
       </div>
       <div class="task-list scrolling">
         ${repeat(rows, task => task.id, taskView)}
-        ${rows.length ? nothing : emptyState('list-checks', loading ? '正在加载任务…' : '暂无原生任务')}
+        ${rows.length || error ? nothing : none}
       </div>
-      ${errorLine(error, 'tasks-error')}`)
+      ${rows.length ? errorLine(error, 'tasks-error') : failureBanner(error, load, 'tasks-error')}`)
   }
 
   open()

@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
 import { openPage } from '../../shell/frame/dialog'
 import { pageLoad, repeatLoad } from '../../shell/frame/loads'
-import { emptyState, failureBanner, iconButton } from '../../shell/frame/parts'
+import { emptyState, failureBanner, iconButton, loadingState } from '../../shell/frame/parts'
 import { repeat } from '../../shell/frame/repeat'
 import { store } from '../../shell/store'
 import type { AgentTask } from '../../shell/types'
@@ -57,7 +57,7 @@ export function showCodexTasks(sid: string): void {
     </div>`
 
   function draw(): void {
-    const waiting = html`<p class="note">正在加载子代理…</p>`
+    const waiting = loadingState('正在加载子代理…', 1)
     page.draw(list.error ? failureBanner(list.error, refresh) : list.view(agentsView, waiting))
   }
 

@@ -2,7 +2,7 @@ import { html } from 'lit-html'
 import { keepReadersPlace } from '../../conversation/view-position'
 import { openPage } from '../../shell/frame/dialog'
 import { pageLoad, repeatLoad } from '../../shell/frame/loads'
-import { errorLine, iconButton } from '../../shell/frame/parts'
+import { failureBanner, iconButton } from '../../shell/frame/parts'
 import { isAppForeground } from '../../shell/host'
 import { route } from '../../shell/route'
 import { store } from '../../shell/store'
@@ -52,7 +52,7 @@ export function showClaudeTaskOutput(sid: string, task: AgentTask, back: () => v
       </div>
       <pre id="task-output" class="scrolling" tabindex="0">${output || (value ? '暂无输出' : '')}</pre>
       <p id="task-output-size" class="note" role="status">${value ? sizeText(value) : ''}</p>
-      ${errorLine(error)}`)
+      ${failureBanner(error, () => readNow())}`)
   }
 
   draw()

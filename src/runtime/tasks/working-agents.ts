@@ -2,7 +2,7 @@ import { html, nothing } from 'lit-html'
 import { openPage } from '../../shell/frame/dialog'
 import { icon } from '../../shell/frame/icons'
 import { pageLoad, repeatLoad } from '../../shell/frame/loads'
-import { emptyState, errorLine, iconButton } from '../../shell/frame/parts'
+import { emptyState, failureBanner, iconButton, loadingState } from '../../shell/frame/parts'
 import { repeat } from '../../shell/frame/repeat'
 import { isClaude } from '../../shell/store'
 import { dotted } from '../../shell/text'
@@ -37,15 +37,18 @@ export function showWorkingAgents(sid: string): void {
     const agents = workingAgents(tracker)
     const { loading, error } = list
     const standing = tracker.unavailable.size ? '暂时看不到部分子智能体的进展' : `${agents.length} 个正在工作`
+    const none = loading
+      ? loadingState('正在加载子智能体…', 1)
+      : emptyState('network', '暂无正在工作的子智能体')
     page.draw(html`
       <div class="toolbar">
         <span class="note" role="status">${loading && !agents.length ? '正在加载…' : standing}</span>
         ${iconButton({ icon: 'refresh-cw', title: '刷新子智能体', spinning: loading, click: () => loadNow() })}
       </div>
-      ${errorLine(error)}
+      ${failureBanner(error, () => loadNow())}
       <div class="task-list">
         ${repeat(agents, task => task.id, agentView)}
-        ${agents.length ? nothing : emptyState('network', loading ? '正在加载子智能体…' : '暂无正在工作的子智能体')}
+        ${agents.length || error ? nothing : none}
       </div>`)
   }
 

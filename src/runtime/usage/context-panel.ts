@@ -2,7 +2,7 @@ import { html, nothing } from 'lit-html'
 import { listOf } from '../../shell/border'
 import { openPage } from '../../shell/frame/dialog'
 import { pageLoad } from '../../shell/frame/loads'
-import { commandButton, errorLine, iconButton, note } from '../../shell/frame/parts'
+import { commandButton, failureBanner, iconButton, note } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
 import { route } from '../../shell/route'
 import { hostNow, isClaude, store } from '../../shell/store'
@@ -66,7 +66,7 @@ export function showContext(sid: string, { refresh = true } = {}): void {
         click: counting.reload,
       })}
     </div>
-    ${errorLine(counting.error, 'context-error')}`
+    ${failureBanner(counting.error, counting.reload, 'context-error')}`
 
   function draw(): void {
     const { usage } = store

@@ -3,7 +3,7 @@ import { closeModal, openPage } from '../../shell/frame/dialog'
 import { choiceField, optionsOf, switchField } from '../../shell/frame/fields'
 import { pageLoad } from '../../shell/frame/loads'
 import { toast } from '../../shell/frame/notices'
-import { commandButton, errorLine, note } from '../../shell/frame/parts'
+import { commandButton, errorLine, loadingState, note } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
 import { drawDelivery, localMessage, outbox, persistOutbox } from '../../shell/sync/sending/outbox'
 import { flushOutbox } from '../../shell/sync/sending/submit'
@@ -81,7 +81,7 @@ export function showClaudeRuntimeSettings(sid: string, back: () => void): void {
   function draw(): void {
     page.draw(html`
       <div class="toolbar">${backToContext('runtime-back', back)}</div>
-      ${catalog.view(settingsView, note('正在读取原生命令…'))}`)
+      ${catalog.view(settingsView, loadingState('正在读取原生命令…'))}`)
   }
 
   listen('header', page.signal, draw)

@@ -4,7 +4,7 @@ import { openPage } from '../../shell/frame/dialog'
 import { disclosure } from '../../shell/frame/disclosure'
 import { icon } from '../../shell/frame/icons'
 import { pageLoad } from '../../shell/frame/loads'
-import { errorLine, iconButton, note } from '../../shell/frame/parts'
+import { failureBanner, iconButton, loadingState, note } from '../../shell/frame/parts'
 import { repeat } from '../../shell/frame/repeat'
 import { route } from '../../shell/route'
 import { hostNow, store } from '../../shell/store'
@@ -89,8 +89,8 @@ export function showClaudeUsage(sid: string, back: () => void): void {
         <span class="note cut">${value?.subscription}</span>
         ${iconButton({ id: 'usage-refresh', icon: 'refresh-cw', title: '刷新用量', spinning: loading, click: reload })}
       </div>
-      ${errorLine(error, 'usage-error')}
-      ${value ? reportView(value) : note(loading ? '正在读取原生用量…' : '尚未读取用量数据')}
+      ${failureBanner(error, reload, 'usage-error')}
+      ${value ? reportView(value) : loading ? loadingState('正在读取原生用量…', 1) : note('尚未读取用量数据')}
       ${nativeStateView(store.usage, hostNow())}`)
   }
 

@@ -6,7 +6,14 @@ import { errorText } from '../../shell/errors'
 import { openPage } from '../../shell/frame/dialog'
 import { repeatLoad } from '../../shell/frame/loads'
 import { toast } from '../../shell/frame/notices'
-import { commandButton, emptyState, errorLine, iconButton, loadingSheets } from '../../shell/frame/parts'
+import {
+  commandButton,
+  emptyState,
+  errorLine,
+  failureBanner,
+  iconButton,
+  loadingSheets,
+} from '../../shell/frame/parts'
 import { repeat } from '../../shell/frame/repeat'
 import { isAppForeground } from '../../shell/host'
 import { serverProfile } from '../profiles'
@@ -56,7 +63,8 @@ export function showPortForwards(profileId: string): void {
       listError = ''
       if (reply.test && !page.signal.aborted) toast(reply.test.message)
     } catch (error) {
-      actionError = errorText(error)
+      if (action === 'list') listError = errorText(error)
+      else actionError = errorText(error)
     }
     list.running = list.asking = undefined
     draw()
@@ -102,7 +110,8 @@ export function showPortForwards(profileId: string): void {
           click: add,
         })}
       </div>
-      ${errorLine(actionError || listError, 'forward-error')}
+      ${errorLine(actionError, 'forward-error')}
+      ${failureBanner(actionError ? '' : listError, () => act('list'))}
       <div id="forward-list" class="server-cards" aria-live="polite">${rulesView()}</div>`)
   }
 

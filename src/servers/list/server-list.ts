@@ -20,7 +20,7 @@ export async function showServerList(): Promise<void> {
   let failure = ''
 
   function view() {
-    const banner = failure ? failureBanner(failure, showServerList) : nothing
+    const banner = failureBanner(failure, showServerList)
     if (failure || store.serverProfiles.length) return html`${banner}${cardsView()}`
     return loading ? loadingSheets() : emptyState('server', '暂无服务器', nothing, addButton())
   }

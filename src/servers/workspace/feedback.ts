@@ -2,7 +2,7 @@ import { html, nothing } from 'lit-html'
 import { ref } from 'lit-html/directives/ref.js'
 import { whileBusy } from '../../shell/frame/busy'
 import { icon } from '../../shell/frame/icons'
-import { commandButton, reveal } from '../../shell/frame/parts'
+import { commandButton, reveal, scrollStop } from '../../shell/frame/parts'
 import { hostKeyView } from '../host-key'
 import { toolNames } from './labels'
 import { trustHost } from './remote-setup'
@@ -30,8 +30,8 @@ export function trustView(state: ServerWorkspace) {
 export function feedbackView(state: ServerWorkspace) {
   const { error, message, steps, busy, tab, deploymentProgress: progress } = state
   const stepViews = steps.map(step => stepView(step, state))
-  const failure = html`<p id="setup-error" class="banner bad setup-news" ${ref(reveal)}>
-    ${icon('circle-alert')}<span>${error}</span></p>`
+  const failure = html`<div id="setup-error" class="banner bad setup-news" ${ref(reveal)}>
+    ${icon('circle-alert')}<div tabindex=${scrollStop(error ?? '')}>${error}</div></div>`
   return html`<div id="setup-feedback" role="status">
     ${error ? failure : nothing}
     <p id="setup-message" ?hidden=${Boolean(error) && !message}>${message}</p>

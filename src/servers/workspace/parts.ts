@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html'
 import type { ServerProfile } from '../../shell/bridge'
 import { type IconName, icon } from '../../shell/frame/icons'
-import { iconButton } from '../../shell/frame/parts'
+import { iconButton, loadingState } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
 import { renderServerView, serverWorkspaceId } from '../server-view'
 import type { ConfigPage, ServerWorkspace } from './state'
@@ -38,6 +38,11 @@ export function refreshButton(title: string, busy: boolean | undefined, click: (
 /** Stands where there is nothing to list. */
 export function quietNote(text: string) {
   return html`<p class="note workspace-note">${text}</p>`
+}
+
+/** Stands where a report will be: while the host is asked for it, or after that has failed. */
+export function missingReport(busy: boolean | undefined, reading: string, notRead: string) {
+  return busy ? loadingState(reading) : quietNote(notRead)
 }
 
 /** For a form's `submit`: the browser has checked the limits of its fields by then. */

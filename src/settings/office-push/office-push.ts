@@ -3,7 +3,7 @@ import { dateAndTime } from '../../shell/dates'
 import { disclosure } from '../../shell/frame/disclosure'
 import { icon } from '../../shell/frame/icons'
 import { pageLoad } from '../../shell/frame/loads'
-import { actionRow, commandButton } from '../../shell/frame/parts'
+import { actionRow, commandButton, loadingState } from '../../shell/frame/parts'
 import { keyed } from '../../shell/frame/repeat'
 import { store } from '../../shell/store'
 import { labelOf } from '../../shell/text'
@@ -83,7 +83,7 @@ export function officePush({ signal, draw }: Visit) {
     opened
       ? html`<div id="office-push">
           ${heading('webhook', '办公软件推送')}
-          ${push.view(contentView, html`<p class="note" role="status">正在加载推送配置…</p>`)}
+          ${push.view(contentView, loadingState('正在加载推送配置…', 1))}
         </div>`
       : html`<div class="sheet"><button id="open-office-push" class="row" type="button" @click=${open}>
           ${icon('webhook')}<span>办公软件推送</span>${icon('chevron-down')}

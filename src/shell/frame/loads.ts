@@ -55,7 +55,7 @@ export function pageLoad<T>(signal: AbortSignal, read: () => Promise<T>, draw: (
     view(content: (value: T) => unknown, waiting: unknown = loadingSheets()) {
       const { value, error } = load
       const shown = value !== undefined ? content(value) : error ? nothing : waiting
-      return html`${error ? failureBanner(error, load.reload) : nothing}${shown}`
+      return html`${failureBanner(error, load.reload)}${shown}`
     },
   }
   return load

@@ -4,13 +4,14 @@ import type { View } from '../types'
 import { $ } from './elements'
 
 const toastTime = 4_200
+const longestNotice = 200
 let toastTimer: ReturnType<typeof setTimeout> | undefined
 
 /** A notice that goes away by itself. A new one replaces the old one and gets its full time. */
 export function toast(message: string, placement?: 'image-save'): void {
   const notice = $('toast')
   notice.classList.toggle('image-save-notice', placement === 'image-save')
-  notice.textContent = message
+  notice.textContent = brief(message)
   notice.hidden = false
   positionToast()
   clearTimeout(toastTimer)
@@ -18,6 +19,12 @@ export function toast(message: string, placement?: 'image-save'): void {
     if (notice.matches(':popover-open')) notice.hidePopover()
     notice.hidden = true
   }, toastTime)
+}
+
+/** A notice lies over the page, and a host's error may be a whole stack trace. The request log has all of it. */
+function brief(message: string): string {
+  const letters = [...message]
+  return letters.length > longestNotice ? `${letters.slice(0, longestNotice).join('')}…` : message
 }
 
 /** Lifts a visible notice above a dialog that has opened after it. */
@@ -61,7 +68,7 @@ export function connection(message: string, scope: ConnectionScope = {}): void {
 export function renderConnection(): void {
   const notice = connectionNotices.get(`${activeServerProfile}:${store.appView}`)
   const applies = notice && (!notice.sessionId || notice.sessionId === store.current?.id)
-  const text = applies ? notice.message : ''
+  const text = applies ? brief(notice.message) : ''
   const banner = $('connection')
   if (banner.textContent !== text) banner.textContent = text
   banner.hidden = !text

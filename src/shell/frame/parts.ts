@@ -68,7 +68,8 @@ export function actionRow({ icon: symbol, text, note, disabled, click }: ActionR
 
 /** What has gone wrong in one part of a page, which keeps the text in its own state. */
 export function errorLine(message: string, id?: string) {
-  return html`<p id=${id ?? nothing} class="form-error" role="status" ?hidden=${!message}>${message}</p>`
+  return html`<p id=${id ?? nothing} class="form-error" role="status" tabindex=${scrollStop(message)}
+    ?hidden=${!message}>${message}</p>`
 }
 
 /** Ends a list that has more. */
@@ -139,17 +140,29 @@ export function emptyState(
 
 /** Stands where a list will be. */
 export function loadingSheets(count = 3) {
-  const sheets = Array.from(
-    { length: count },
-    () => html`<div class="sheet ghost"><i></i><i></i><i></i></div>`,
-  )
-  return html`<div class="loading-state" role="status" aria-label="正在读取…">${sheets}</div>`
+  return html`<div class="loading-state" role="status" aria-label="正在读取…">${ghosts(count)}</div>`
 }
 
-/** What went wrong while a page was read, and the way to read it again: also by itself, so never a change. */
-export function failureBanner(message: string, retry: () => void) {
-  return html`<div class="banner bad" role="alert">${icon('circle-alert')}<div>${message}</div><button
-    class="command small read-again" type="button" @click=${retry}>重试</button></div>`
+/** The same, below words on what is being read. */
+export function loadingState(words: string, count = 2) {
+  return html`<div class="loading-state" role="status">${note(words)}${ghosts(count)}</div>`
+}
+
+function ghosts(length: number) {
+  return Array.from({ length }, () => html`<div class="sheet ghost"><i></i><i></i><i></i></div>`)
+}
+
+/** What went wrong while a page was read, if anything, and the way to read it again: also by itself, so never a change. */
+export function failureBanner(message: string, retry: () => void, id?: string) {
+  if (!message) return nothing
+  return html`<div id=${id ?? nothing} class="banner bad" role="alert">${icon('circle-alert')}<div
+    tabindex=${scrollStop(message)}>${message}</div><button class="command small read-again" type="button"
+    @click=${retry}>重试</button></div>`
+}
+
+/** A long error scrolls in its own box, which the keyboard must reach. */
+export function scrollStop(message: string) {
+  return message.length > 100 ? 0 : nothing
 }
 
 /** Nobody has to press "重试" on what is in sight. */

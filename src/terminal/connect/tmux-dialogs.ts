@@ -6,7 +6,7 @@ import type { TmuxList, TmuxSessionRow } from '../../shell/bridge'
 import { errorText } from '../../shell/errors'
 import { openPage } from '../../shell/frame/dialog'
 import { textField } from '../../shell/frame/fields'
-import { commandButton, emptyState, failureBanner } from '../../shell/frame/parts'
+import { commandButton, emptyState, failureBanner, loadingState } from '../../shell/frame/parts'
 import { nativeCall } from '../../shell/transport'
 import { connectAgain, connectTerminal } from './connect'
 import { isTmuxName } from './tmux-targets'
@@ -39,7 +39,7 @@ export function showTmuxConnections(profileId: string): void {
     </div>
     ${sessionsView(list)}`
 
-  page.draw(html`<p class="note" role="status">正在读取远端会话</p>`)
+  page.draw(loadingState('正在读取远端会话', 1))
   page
     .reply(nativeCall('sshTmux', profileId, 'list', ''))
     .then(reply => (needsTrust(reply) ? askToTrust(profileId, reply, again) : page.draw(listView(reply))))

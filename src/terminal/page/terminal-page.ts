@@ -106,7 +106,7 @@ function draw(): void {
       })}
     </div>
     ${notice ?? nothing}
-    ${active && !active.term && restoreError ? failureBanner(restoreError, restoreEmulators) : nothing}
+    ${active && !active.term && failureBanner(restoreError, restoreEmulators)}
     <div id="terminal-surface" ?hidden=${!active || Boolean(notice)}>${blocks}${controls}</div>
     ${keyBarView()}`
   render(view, $('terminal-main'))

@@ -6,7 +6,7 @@ import { toast } from '../../../shell/frame/notices'
 import { commandButton, iconButton } from '../../../shell/frame/parts'
 import { openOutside } from '../../../shell/links'
 import { copyText, dotted } from '../../../shell/text'
-import { draftFields, quietNote, refreshButton, section, submitted } from '../parts'
+import { draftFields, missingReport, refreshButton, section, submitted } from '../parts'
 import { runRemoteSetup } from '../remote-setup'
 import type { ServerWorkspace } from '../state'
 
@@ -21,7 +21,8 @@ type Form = NonNullable<ServerWorkspace['githubDraft']>
 export function githubView(state: ServerWorkspace) {
   const { github, busy } = state
   const refresh = refreshButton('刷新 GitHub 配置', busy, () => runRemoteSetup(state, 'github-status', {}))
-  if (!github) return html`${section('GitHub', quietNote(busy ? '正在读取配置…' : '尚未读取配置'), refresh)}`
+  if (!github)
+    return html`${section('GitHub', missingReport(busy, '正在读取配置…', '尚未读取配置'), refresh)}`
   const { name = '', email = '', port } = state.githubDraft ?? github
   const form = { name, email, port: port === 443 ? 443 : 22 }
   return html`${section('Git 身份', identityView(state, github, form), refresh)}

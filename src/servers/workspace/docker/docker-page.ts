@@ -4,7 +4,7 @@ import { icon } from '../../../shell/frame/icons'
 import { commandButton } from '../../../shell/frame/parts'
 import { repeat } from '../../../shell/frame/repeat'
 import { dotted } from '../../../shell/text'
-import { quietNote, refreshButton, section } from '../parts'
+import { missingReport, quietNote, refreshButton, section } from '../parts'
 import { runRemoteSetup } from '../remote-setup'
 import type { ServerWorkspace } from '../state'
 import { composeEditor } from './compose-editor'
@@ -29,7 +29,7 @@ export function dockerView(state: ServerWorkspace) {
 function tabView(state: ServerWorkspace) {
   const { docker: report, tab, busy } = state
   if (tab === 'docker-daemon') return daemonView(state)
-  if (!report) return quietNote(busy ? '正在加载 Docker 状态…' : '尚未读取 Docker 状态')
+  if (!report) return missingReport(busy, '正在加载 Docker 状态…', '尚未读取 Docker 状态')
   if (!report.status.daemon) return quietNote('Docker 未连接，可补齐缺失项后重新检测。')
   if (tab === 'docker-projects') return projectsView(state, report)
   if (!report.containers.length) return quietNote('暂无容器')

@@ -2,7 +2,7 @@ import { html, nothing } from 'lit-html'
 import type { PerformanceReport, Usage } from '../../../shell/bridge'
 import { clockTime } from '../../../shell/dates'
 import { amount, binarySize } from '../../host-values'
-import { quietNote, refreshButton, section } from '../parts'
+import { missingReport, quietNote, refreshButton, section } from '../parts'
 import { runRemoteSetup } from '../remote-setup'
 import type { ServerWorkspace } from '../state'
 
@@ -12,7 +12,7 @@ export function performanceView(state: ServerWorkspace) {
   const end = html`<time class="note mono">${report && clockTime(report.sampledAt * 1_000, '—')}</time>
     ${refreshButton('刷新性能统计', busy, () => runRemoteSetup(state, 'performance', {}))}`
   if (!report)
-    return html`${section('性能统计', quietNote(busy ? '正在采集性能数据…' : '暂无性能数据'), end)}`
+    return html`${section('性能统计', missingReport(busy, '正在采集性能数据…', '暂无性能数据'), end)}`
   const disks = report.disks.map(disk => usageMetric(html`<span class="mono">${disk.path}</span>`, disk))
   return html`${section('性能统计', metricsView(systemMetrics(report)), end)}
     ${section('磁盘', metricsView(disks, '暂无磁盘数据'))}

@@ -74,7 +74,7 @@ function taskView(task: DownloadTask, refresh: () => void) {
       }
     </header>
     ${note(detail)}
-    ${running ? html`<progress max="100" value=${share}></progress>` : nothing}
+    ${running ? html`<progress max="100" value=${share} aria-label="下载进度"></progress>` : nothing}
   </article>`
 }
 

@@ -7,7 +7,7 @@ import { openPage } from '../shell/frame/dialog'
 import { choiceField } from '../shell/frame/fields'
 import { repeatLoad } from '../shell/frame/loads'
 import { toast } from '../shell/frame/notices'
-import { commandButton } from '../shell/frame/parts'
+import { commandButton, errorLine } from '../shell/frame/parts'
 import { showSidebar } from '../shell/frame/views'
 import { nativeCall } from '../shell/transport'
 import { type UpdateDisplay, updateDisplay } from './update-state'
@@ -108,7 +108,7 @@ export function showAppUpdate(): void {
         <progress id="update-progress" max="100" value=${progress?.percent ?? nothing}
           ?hidden=${!progress}></progress>
         <p id="update-size" class="note mono" ?hidden=${!size}>${size}</p>
-        <p id="update-error" class="form-error" role="alert" ?hidden=${!error}>${error}</p>
+        ${errorLine(error, 'update-error')}
         ${buttons(display)}
       </div>
       <p class="field-note">首次安装更新可能需要允许本应用安装软件，授权后返回本页点击安装。GitHub 渠道仅在对应制品发布后可用。</p>`)

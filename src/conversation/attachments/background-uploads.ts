@@ -8,7 +8,7 @@ import type { IconName } from '../../shell/frame/icons'
 import { icon } from '../../shell/frame/icons'
 import { repeatLoad } from '../../shell/frame/loads'
 import { toast } from '../../shell/frame/notices'
-import { commandButton, emptyState, iconButton, note } from '../../shell/frame/parts'
+import { commandButton, emptyState, failureBanner, iconButton, note } from '../../shell/frame/parts'
 import { repeat } from '../../shell/frame/repeat'
 import { hooks } from '../../shell/hooks'
 import { activeServerProfile } from '../../shell/host'
@@ -78,7 +78,7 @@ export function showTaskPage<Task extends { id: string }>(list: TaskList<Task>):
     try {
       tasks = list.read()
     } catch {
-      return html`<p class="form-error" role="alert">${list.unreadable}</p>`
+      return failureBanner(list.unreadable, draw)
     }
     if (!tasks.length) return list.empty
     return repeat(

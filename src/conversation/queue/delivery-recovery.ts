@@ -2,7 +2,7 @@ import { html, nothing } from 'lit-html'
 import { closeModal, openPage } from '../../shell/frame/dialog'
 import { disclosure } from '../../shell/frame/disclosure'
 import { toast } from '../../shell/frame/notices'
-import { commandButton } from '../../shell/frame/parts'
+import { commandButton, errorLine } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
 import { activeServerProfile } from '../../shell/host'
 import { route } from '../../shell/route'
@@ -91,7 +91,7 @@ function showRefusal(sid: string, { messageId: id, rejection }: OutboxEntry): vo
     page.clearError()
     page.draw(html`
       <p>服务器未确认接收这条消息，已暂停自动重试。请处理下方原因后重试；后续本地消息会保留原顺序等待。</p>
-      <p class="delivery-reason bad">${rejection || '服务器拒绝接收'}</p>
+      ${errorLine(rejection || '服务器拒绝接收')}
       ${step ? questionView(step === 'cancelling') : actionsView()}`)
   }
   draw()
@@ -131,7 +131,7 @@ function showDeliveryCheck(sid: string, id: string): void {
   const outcome = () => checkDelivery(sid, id).catch(() => '暂时无法检查这条消息，消息已保留。请稍后重试。')
   const check = (event: Event) => page.change(event, outcome, draw)
   const showMenu = () => hooks.sessionMenu?.(sid)
-  const content = () => html`<pre>${problem}</pre>`
+  const content = () => html`<pre tabindex="0">${problem}</pre>`
 
   function draw(result = ''): void {
     page.draw(html`<p>${advice}</p>

@@ -9,7 +9,7 @@ import { listOf } from '../../shell/border'
 import { openPage } from '../../shell/frame/dialog'
 import { fromEnd } from '../../shell/frame/elements'
 import { mergeById } from '../../shell/frame/loads'
-import { iconButton } from '../../shell/frame/parts'
+import { emptyState, iconButton } from '../../shell/frame/parts'
 import { repeat } from '../../shell/frame/repeat'
 import { route } from '../../shell/route'
 import { unlessDead } from '../../shell/sync/dead-request'
@@ -65,7 +65,7 @@ export function showGroupMemberConversation(member: { name?: string; session_id?
         ({ id }) => id,
         item => itemView(item, name, sid),
       )}
-      ${held.items.length ? nothing : html`<p class="system-note">暂无会话消息</p>`}`
+      ${held.items.length ? nothing : emptyState('messages-square', '暂无会话消息')}`
   }
 
   const loads = pagedLoads(page.signal, { load, draw: toEnd => draw(toEnd), every: () => period })

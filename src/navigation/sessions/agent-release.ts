@@ -86,7 +86,8 @@ function confirmAgentRelease(serverId: string, agent: AgentKind): void {
       </ul>
       <p class="status-line" role="status">${statusText()}</p>
       ${failureBanner(targets.error, targets.reload)}
-      <p class="form-error release-failures" role="alert" ?hidden=${!failures.length}>${failures.join('\n')}</p>
+      <p class="form-error release-failures" role="alert" tabindex="0"
+        ?hidden=${!failures.length}>${failures.join('\n')}</p>
       <div class="dialog-actions">${actionsView()}</div>`)
   }
 

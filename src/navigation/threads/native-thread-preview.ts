@@ -3,7 +3,7 @@ import { asMarkdown } from '../../conversation/markdown/markdown-text'
 import { openPage } from '../../shell/frame/dialog'
 import { $ } from '../../shell/frame/elements'
 import { icon } from '../../shell/frame/icons'
-import { failureBanner, iconButton, loadingSheets, loadMoreButton } from '../../shell/frame/parts'
+import { emptyState, failureBanner, iconButton, loadingSheets, loadMoreButton } from '../../shell/frame/parts'
 import { repeat } from '../../shell/frame/repeat'
 import { agentName } from '../../shell/store'
 import type { AgentKind, NativeThread } from '../../shell/types'
@@ -35,7 +35,7 @@ export function previewThread(thread: NativeThread, agent: AgentKind, back: () =
     const { rows, loading, error } = history
     if (rows.length) return repeat([...rows].reverse(), ({ id }) => id, messageView)
     if (loading) return loadingSheets()
-    return error ? nothing : html`<p class="note">暂无聊天记录</p>`
+    return error ? nothing : emptyState('messages-square', '暂无聊天记录')
   }
 
   function messageView({ id, fromUser, text, truncated }: ThreadMessage) {

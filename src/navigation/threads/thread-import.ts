@@ -3,7 +3,7 @@ import { errorText } from '../../shell/errors'
 import { closeModal, type Page } from '../../shell/frame/dialog'
 import { disclosure } from '../../shell/frame/disclosure'
 import { toast } from '../../shell/frame/notices'
-import { commandButton } from '../../shell/frame/parts'
+import { commandButton, errorLine } from '../../shell/frame/parts'
 import { openSession } from '../../shell/open-session'
 import { requestReport } from '../../shell/request-log'
 import { catchUpLists } from '../../shell/sync/sessions'
@@ -129,7 +129,7 @@ export function threadImport(page: Page, thread: NativeThread, agent: AgentKind,
 
   function statusView() {
     if (!failure) return html`<p class="note">${status}</p>`
-    return html`<p class="form-error">${errorText(failure)}</p>${requestReport(failure)}`
+    return html`${errorLine(errorText(failure))}${requestReport(failure)}`
   }
 
   return {

@@ -6,7 +6,7 @@ import { composerDraft } from '../../conversation/composer/drafts'
 import { newSession } from '../../navigation/new-session'
 import { listOf } from '../../shell/border'
 import { closeModal } from '../../shell/frame/dialog'
-import { iconButton } from '../../shell/frame/parts'
+import { emptyState, iconButton } from '../../shell/frame/parts'
 import { keyed } from '../../shell/frame/repeat'
 import type { CatalogAgent, CatalogCommand, CommandCatalog } from './command-catalog'
 
@@ -21,7 +21,7 @@ export function catalogList(catalog: CommandCatalog, tab: string, query: string,
       tab === 'agents'
         ? found(catalog.agents, query).map(agent => agentView(agent, projectId))
         : found(commands, query).map(commandView)
-    if (!rows.length) return html`<p class="note">暂无匹配项</p>`
+    if (!rows.length) return emptyState('search', '暂无匹配项')
     return html`${rows.slice(0, batchSize)}${keyed(rows, html`<div>${asyncAppend(laterBatches(rows))}</div>`)}`
   })
 }

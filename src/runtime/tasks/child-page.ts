@@ -2,6 +2,7 @@ import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { childConversation } from '../../conversation/messages/child-conversation'
 import { openPage } from '../../shell/frame/dialog'
+import { emptyState } from '../../shell/frame/parts'
 import { repeat } from '../../shell/frame/repeat'
 import type { AgentTask } from '../../shell/types'
 import { type PageKind, pagedLoads } from '../paged-loads'
@@ -40,7 +41,7 @@ export function openChildPage<Message extends { id: string }>(
         message => guard([message], () => row(message)),
       )
       return {
-        rows: html`${rows}${isEmpty ? html`<p class="system-note">暂无子代理消息</p>` : nothing}`,
+        rows: html`${rows}${isEmpty ? emptyState('messages-square', '暂无子代理消息') : nothing}`,
         loading: running && (running === 'older' ? 'older' : 'newest'),
         behind: readingOlder,
         hasOlder,

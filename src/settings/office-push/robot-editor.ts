@@ -3,7 +3,7 @@ import { ref } from 'lit-html/directives/ref.js'
 import { errorText } from '../../shell/errors'
 import { choiceField, optionsOf } from '../../shell/frame/fields'
 import { toast } from '../../shell/frame/notices'
-import { commandButton } from '../../shell/frame/parts'
+import { commandButton, errorLine } from '../../shell/frame/parts'
 import { guardWriting } from '../../shell/frame/unsaved'
 import { messageId } from '../../shell/text'
 import type { ProjectRecord } from '../../shell/types'
@@ -138,7 +138,7 @@ export function robotEditor({ profile, robot, signal, draw, isOpen, close }: Edi
       </fieldset>
       ${tickBox('enabled', '启用推送', robot?.enabled === true)}
       <p class="field-note">机器人关键词安全设置可使用 Vantle Agent。Webhook 与密钥仅保存在当前服务器。</p>
-      <p id="robot-error" class="form-error" role="status">${error}</p>
+      ${errorLine(error, 'robot-error')}
       ${buttons()}
     </form>`
   }

@@ -7,7 +7,7 @@ import { $ } from '../../shell/frame/elements'
 import { typed } from '../../shell/frame/fields'
 import { icon } from '../../shell/frame/icons'
 import { choice } from '../../shell/frame/option-picker'
-import { commandButton, iconButton, loadMoreButton } from '../../shell/frame/parts'
+import { commandButton, iconButton, loadMoreButton, scrollStop } from '../../shell/frame/parts'
 import { keyed } from '../../shell/frame/repeat'
 import { tick } from '../../shell/frame/touch/haptics'
 import { startHold } from '../../shell/frame/touch/hold'
@@ -103,7 +103,7 @@ function paneView(pane: SshFilePane) {
         })}
       </div>
     </form>
-    <p class="form-error" role="alert" ?hidden=${!pane.error}>${pane.error}</p>
+    <p class="form-error" role="alert" tabindex=${scrollStop(pane.error)} ?hidden=${!pane.error}>${pane.error}</p>
     ${keyed(`${workspace.host}:${pane.path}`, rowsView(pane))}
   </section>`
 }

@@ -97,7 +97,7 @@ export function showClaudePlugins(back: () => void): void {
         <small>${scopeLabel(plugin.scope)} · <span class="mono">${version}</span> · ${state}</small>
       </div>
       ${text === undefined ? nothing : html`<pre class="plugin-details" tabindex="0">${text}</pre>`}
-      ${question?.plugin.key === plugin.key ? questionView(question) : buttonsView(plugin)}
+      ${question?.plugin === plugin ? questionView(question) : buttonsView(plugin)}
     </article>`
   }
 

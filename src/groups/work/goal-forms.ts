@@ -35,7 +35,7 @@ export function showGroupGoalCreate(gid: string, back: () => void, created: (id:
   function roundView(round: GroupGoalRound) {
     const pressed = round.id === chosen?.id
     return html`<article class="sheet card">
-      ${note(`${dateAndTime(round.created)} · #${round.seq}`)}
+      ${note(`${dateAndTime(round.created)} · #${round.seq || '—'}`)}
       <p class="group-prose">${preview(round)}</p>
       <footer><button class="command small" type="button" aria-pressed=${pressed}
         @click=${() => choose(round)}>${pressed ? '已选择' : '选择这一轮'}</button></footer>
@@ -50,7 +50,7 @@ export function showGroupGoalCreate(gid: string, back: () => void, created: (id:
     const content = html`${form.goalFields(4)}
       <section class="section">
         <header><h2>选择已有任务轮次</h2></header>
-        <p class="note cut" role="status">${chosen ? `已选择 #${chosen.seq}：${preview(chosen)}` : '尚未选择'}</p>
+        <p class="note cut" role="status">${chosen ? `已选择 #${chosen.seq || '—'}：${preview(chosen)}` : '尚未选择'}</p>
         ${loadedView(rounds, roundsView, '无法读取任务轮次')}
       </section>`
     const button = commandButton({

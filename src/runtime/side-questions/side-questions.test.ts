@@ -17,7 +17,12 @@ test('a question keeps its id through a failure and a new start, and gets anothe
   const app = await openApp(host, { session: 's1' })
   const field = () => app.find<HTMLTextAreaElement>('#side-question').value
   host.fail(ask, 502, '连不上 Agent', 2)
+  host.fail('GET /sessions/s1/side-questions', 500, '读不到提问')
   await openPanel(app)
+  await app.sees('读不到提问', '#modal-body')
+  assert.notInclude(app.text('#modal-body'), '暂无侧边提问')
+  await app.tap('重试')
+  await app.sees('暂无侧边提问')
   for (const [index, text] of ['能用吗？', ' state 能用两次吗？ '].entries()) {
     await app.type('#side-question', text)
     await app.tap('发送侧边问题')

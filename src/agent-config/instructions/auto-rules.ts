@@ -58,7 +58,7 @@ export function claudeAutoRules(back: () => void): void {
       const body = { revision: state.revision, config }
       const { revision } = await page.ask<{ revision: string }>(`auto-rules-${operation}`, body)
       data = { ...state, revision }
-      resetting = false
+      kept = resetting = false
     })
     if (data !== state) load('已保存，重连会话后加载。')
   }

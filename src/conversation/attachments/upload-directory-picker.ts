@@ -4,7 +4,7 @@ import { closeModal, openPage } from '../../shell/frame/dialog'
 import { textField } from '../../shell/frame/fields'
 import { icon } from '../../shell/frame/icons'
 import { pageLoad } from '../../shell/frame/loads'
-import { commandButton, iconButton } from '../../shell/frame/parts'
+import { commandButton, failureBanner, iconButton } from '../../shell/frame/parts'
 import { hideKeyboard } from '../../shell/host'
 import { route } from '../../shell/route'
 import { api } from '../../shell/transport'
@@ -101,7 +101,7 @@ export function pickUploadDirectory(start: string, choose: (path: string) => voi
     const { path, confirmed } = place
     const confirm = () => open({ path, confirmed: path })
     return html`<div class="directory-note">
-      <p class="form-error" role="alert">${icon('circle-alert')}${listing.error}</p>
+      ${failureBanner(listing.error, () => open(place))}
       ${path && !confirmed ? commandButton({ text: '确认浏览此目录', small: true, click: confirm }) : nothing}
     </div>`
   }

@@ -3,7 +3,7 @@ import { folderRow } from '../../conversation/attachments/folder-row'
 import { listOf } from '../../shell/border'
 import { errorText } from '../../shell/errors'
 import { icon } from '../../shell/frame/icons'
-import { commandButton, iconButton } from '../../shell/frame/parts'
+import { commandButton, iconButton, scrollStop } from '../../shell/frame/parts'
 import { keyed } from '../../shell/frame/repeat'
 import { route } from '../../shell/route'
 import { api } from '../../shell/transport'
@@ -101,7 +101,7 @@ export function directoryPicker(setPath: (path: string) => void, draw: () => voi
     }
     const consent = { id: 'confirm-project-directory', text: '允许在此目录浏览并创建项目', primary: true }
     return html`<div class="directory-failure">
-      <p class="form-error" role="status">${icon('circle-alert')}${failure}</p>
+      <p class="form-error" role="status" tabindex=${scrollStop(failure)}>${icon('circle-alert')}${failure}</p>
       ${asksForConsent(failure) ? html`<p class="mono">${path}</p>` : nothing}
       ${commandButton({ id: 'directory-roots', text: '返回位置列表', click: () => open('') })}
       ${asksForConsent(failure) ? commandButton({ ...consent, icon: 'folder-check', click: allow }) : nothing}

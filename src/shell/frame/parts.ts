@@ -152,7 +152,10 @@ function ghosts(length: number) {
   return Array.from({ length }, () => html`<div class="sheet ghost"><i></i><i></i><i></i></div>`)
 }
 
-/** What went wrong while a page was read, if anything, and the way to read it again: also by itself, so never a change. */
+/**
+ * What went wrong while a page was read, if anything, and the way to read it again: also by itself, so never a
+ * change.
+ */
 export function failureBanner(message: string, retry: () => void, id?: string) {
   if (!message) return nothing
   return html`<div id=${id ?? nothing} class="banner bad" role="alert">${icon('circle-alert')}<div

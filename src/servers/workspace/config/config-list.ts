@@ -67,8 +67,8 @@ export function configureView(state: ServerWorkspace, profile: ServerProfile) {
 
 function openConfigPage(state: ServerWorkspace, name: ConfigPage): void {
   state.configPage = name
-  // Above a form, the success of something else would read as if the form had been saved.
-  if (!state.busy && !state.trust) state.message = ''
+  // Above a form, the outcome of something else would read as that of the form.
+  if (!state.busy && !state.trust) state.message = state.error = ''
   configPages[name].read?.(state)
   renderServerView()
   $('server-page').scrollTop = 0

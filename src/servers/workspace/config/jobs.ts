@@ -7,7 +7,13 @@ import { whileBusy } from '../../../shell/frame/busy'
 import { openPage } from '../../../shell/frame/dialog'
 import { repeatLoad } from '../../../shell/frame/loads'
 import { toast } from '../../../shell/frame/notices'
-import { commandButton, errorLine, iconButton, loadMoreButton } from '../../../shell/frame/parts'
+import {
+  commandButton,
+  errorLine,
+  iconButton,
+  loadingSheets,
+  loadMoreButton,
+} from '../../../shell/frame/parts'
 import { repeat } from '../../../shell/frame/repeat'
 import { copyText, dotted, labelOf } from '../../../shell/text'
 import { amount } from '../../host-values'
@@ -28,12 +34,13 @@ export function jobsView(state: ServerWorkspace) {
     job => job.id,
     job => jobRow(state, job),
   )
+  const none = busy ? loadingSheets(2) : quietNote('暂无任务，请刷新读取')
   const more = () => runRemoteSetup(state, 'management-jobs', { before })
   return section(
     '服务端任务',
     html`<p class="field-note">任务由当前主机保存和执行。关闭 App 不会取消；执行中断后不会自动重复配置操作。记录保留七天。</p>
       ${errorLine(managementError)}
-      ${jobs.length ? html`<div id="management-jobs" class="sheet">${rows}</div>` : quietNote('暂无任务，请刷新读取')}
+      ${jobs.length ? html`<div id="management-jobs" class="sheet">${rows}</div>` : none}
       ${before ? loadMoreButton({ disabled: busy, click: more }) : nothing}`,
     refreshButton('刷新', busy, () => runRemoteSetup(state, 'management-jobs', {})),
   )

@@ -4,6 +4,7 @@ import { errorText } from '../shell/errors'
 import { $, fromEnd } from '../shell/frame/elements'
 import { mergeById } from '../shell/frame/loads'
 import { failureBanner } from '../shell/frame/parts'
+import { afterPaint } from '../shell/later'
 import { holdElement } from '../shell/sync/reading-place'
 
 /** One page of a list that the host gives piece by piece. */
@@ -35,6 +36,8 @@ export interface CursorList<T> extends ReadPages<T> {
 interface ListOptions<T> {
   /** Beyond so many rows, those that were read first are dropped. */
   cap?: number
+  /** A further page comes in steps of so many rows. */
+  inOneFrame?: number
   /** What an earlier visit has read. */
   held?: ReadPages<T>
 }
@@ -43,7 +46,7 @@ export function cursorList<T extends { id: string }>(
   signal: AbortSignal,
   read: (cursor?: string) => Promise<CursorPage<T>>,
   draw: () => void,
-  { cap = Number.POSITIVE_INFINITY, held }: ListOptions<T> = {},
+  { cap = Number.POSITIVE_INFINITY, inOneFrame = Number.POSITIVE_INFINITY, held }: ListOptions<T> = {},
 ): CursorList<T> {
   let latest = 0
 
@@ -51,13 +54,20 @@ export function cursorList<T extends { id: string }>(
     const number = ++latest
     Object.assign(list, { loading: true, error: '' })
     draw()
+    const counts = () => number === latest && !signal.aborted
     const outcome = await read(list.cursor)
-      .then(({ data, nextCursor, truncated }) => {
-        const rows = mergeById(list.rows, listOf(data)).slice(-cap)
-        return { rows, cursor: nextCursor || undefined, truncated }
+      .then(async ({ data, nextCursor, truncated }) => {
+        const fresh = [...listOf(data)]
+        const withRows = (rows: T[]) => mergeById(list.rows, rows).slice(-cap)
+        while (list.cursor && fresh.length > inOneFrame && counts()) {
+          list.rows = withRows(fresh.splice(0, inOneFrame))
+          draw()
+          await new Promise<void>(afterPaint)
+        }
+        return { rows: withRows(fresh), cursor: nextCursor || undefined, truncated }
       })
       .catch(error => ({ error: errorText(error) }))
-    if (number !== latest || signal.aborted) return
+    if (!counts()) return
     Object.assign(list, { loading: false }, outcome)
     draw()
   }

@@ -26,7 +26,7 @@ test('the list pages without moving the reader, and shows only the answer to the
     await host.received(listing, page + 2)
     const { top } = last.getBoundingClientRect()
     release()
-    await app.waitFor(() => app.find(`.thread-row[data-id="t${page * 50}"]`))
+    await app.waitFor(() => app.find(`.thread-row[data-id="t${page * 50 + 49}"]`))
     assert.closeTo(last.getBoundingClientRect().top, top, 1)
   }
   assert.equal(count(), 200)

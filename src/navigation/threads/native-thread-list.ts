@@ -50,7 +50,7 @@ export function nativeCodexSessions(agent: AgentKind = 'codex', scope?: NativeTh
   let query = { search: '', archived: false }
   let typing: ReturnType<typeof setTimeout> | undefined
   const read = (cursor?: string) => readThreads(agent, { ...scope, ...query }, cursor)
-  const list = cursorList(page.signal, read, drawInPlace, { cap: keptThreads })
+  const list = cursorList(page.signal, read, drawInPlace, { cap: keptThreads, inOneFrame: 10 })
 
   function reload(event?: Event): void {
     if (event?.type === 'submit') event.preventDefault()
@@ -112,7 +112,7 @@ export function nativeCodexSessions(agent: AgentKind = 'codex', scope?: NativeTh
 
   /** A further page adds rows to the folders above the reader, and takes the earliest ones away. */
   function drawInPlace(): void {
-    const restore = holdRow(list.loading ? [] : list.rows)
+    const restore = holdRow(list.rows)
     draw()
     restore()
   }

@@ -1,3 +1,10 @@
+// Work that can wait, so that it doesn't hold up what the person is looking at.
+
+/** Lets the frame that is being made reach the screen first. In the background it waits for the app's return. */
+export function afterPaint(work: () => void): void {
+  requestAnimationFrame(() => setTimeout(work))
+}
+
 /** A pause between two frames is shorter than this, in ms. */
 const rest = 20
 const patience = 1_500

@@ -8,6 +8,7 @@ import { failureBanner } from '../shell/frame/parts'
 import { setView } from '../shell/frame/views'
 import { provide, publish } from '../shell/hooks'
 import { bridgeList, isAppForeground } from '../shell/host'
+import { afterPaint } from '../shell/later'
 import { store } from '../shell/store'
 import { emulatorCode, restoreEmulators } from './late-emulator'
 import { initNavButton } from './nav-button'
@@ -65,7 +66,7 @@ export function initTerminal(): void {
 /** The channels outlive the page. They count at once; their emulators wait for the first paint. */
 function restoreTerminals(): void {
   for (const info of bridgeList('sshSessions')) terminalState.activeTerminal = addTerminal(info).id
-  if (terminals.size) requestAnimationFrame(() => setTimeout(restoreEmulators))
+  if (terminals.size) afterPaint(restoreEmulators)
 }
 
 function openTerminal(): void {

@@ -5,6 +5,7 @@ import type { Page } from '../../shell/frame/dialog'
 import { fromEnd } from '../../shell/frame/elements'
 import { icon } from '../../shell/frame/icons'
 import { failureBanner, iconButton } from '../../shell/frame/parts'
+import { afterPaint } from '../../shell/later'
 import { keepReadersPlace } from '../view-position'
 
 /** Another agent's conversation, as it stands. */
@@ -78,7 +79,7 @@ export function childConversation(page: Page, reader: ChildReader): (toEnd?: boo
     keepReadersPlace(feed, selects ? 0 : wantsEnd ? Infinity : nearEnd, paint)
     look(false)
     const fresh = feed.querySelectorAll(':scope > [data-item]:not([data-measured])')
-    if (fresh.length) requestAnimationFrame(() => setTimeout(markMeasured, 0, fresh))
+    if (fresh.length) afterPaint(() => markMeasured(fresh))
   }
 
   paint()

@@ -1,11 +1,11 @@
 import { html, nothing, render } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
-import { whenAtRest } from '../../shell/at-rest'
 import { $, fromEnd } from '../../shell/frame/elements'
 import { icon } from '../../shell/frame/icons'
 import { emptyState, iconButton, loadingSheets } from '../../shell/frame/parts'
 import { repeat } from '../../shell/frame/repeat'
 import { hooks, provide } from '../../shell/hooks'
+import { afterPaint, whenAtRest } from '../../shell/later'
 import { agentName, isClaude, store } from '../../shell/store'
 import { cached } from '../../shell/sync/cache'
 import { watchHistory } from '../../shell/sync/history'
@@ -108,7 +108,7 @@ function newestFirst(turns: ConversationTurn[], follow: boolean): ConversationTu
       painted = opening
       if (store.selecting === opening) renderMessages()
     }
-    requestAnimationFrame(() => setTimeout(drawRest))
+    afterPaint(drawRest)
   }
   return turns.slice(first)
 }

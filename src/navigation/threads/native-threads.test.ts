@@ -25,7 +25,7 @@ test('the tree shows the threads that no session has, and keeps them when a late
   assert.deepEqual(textsOf(app, '.native-project-group .tree-toggle > span'), ['商城', '未分类'])
   assert.lengthOf(rows(), 12)
   await app.type('#session-search', 'LOOSE')
-  assert.deepEqual(rows(), ['会话 loose'])
+  await app.waitFor(() => rows().join() === '会话 loose', 'the one that is searched for')
   await app.tap('#session-filters [data-filter=active]')
   assert.notInclude(app.text('#projects'), 'Codex')
   await app.tap('#session-filters [data-filter=all]')

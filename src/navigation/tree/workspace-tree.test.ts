@@ -22,7 +22,7 @@ test('the tree is searched, filtered and folded, and a restart keeps folds and s
   await app.type('#session-search', '登录')
   await shows('登录超时')
   await app.type('#session-search', '没有')
-  assert.include(app.text('#projects'), '暂无会话')
+  await app.sees('暂无会话', '#projects')
   await app.type('#session-search', '')
   await app.tap(app.find('#session-filters [data-filter=active]'))
   await shows('登录超时')

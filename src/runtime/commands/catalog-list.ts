@@ -8,6 +8,7 @@ import { listOf } from '../../shell/border'
 import { closeModal } from '../../shell/frame/dialog'
 import { emptyState, iconButton } from '../../shell/frame/parts'
 import { keyed } from '../../shell/frame/repeat'
+import { afterPaint } from '../../shell/later'
 import type { CatalogAgent, CatalogCommand, CommandCatalog } from './command-catalog'
 
 /** So many rows come in one frame: a letter must not wait for hundreds of them. */
@@ -34,7 +35,7 @@ function found<Entry extends CatalogCommand>(entries: Entry[], query: string): E
 
 async function* laterBatches(rows: unknown[]) {
   for (let start = batchSize; start < rows.length; start += batchSize) {
-    await new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)))
+    await new Promise<void>(afterPaint)
     yield rows.slice(start, start + batchSize)
   }
 }

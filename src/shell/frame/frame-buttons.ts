@@ -1,6 +1,7 @@
 import { errorText } from '../errors'
 import { hooks } from '../hooks'
 import { readText } from '../host'
+import { afterPaint } from '../later'
 import { requestDiagnostics } from '../request-log'
 import { store } from '../store'
 import { refreshSessions } from '../sync/sessions'
@@ -65,7 +66,19 @@ export function initFrameButtons(): void {
     store.sessionFilter = filter
     hooks.renderSidebar?.()
   })
-  $('session-search').addEventListener('input', () => hooks.renderSidebar?.())
+  $('session-search').addEventListener('input', searchTyped)
+}
+
+let searchWaits = false
+
+/** The letter shows first, and the tree follows it by a frame. */
+function searchTyped(): void {
+  if (searchWaits) return
+  searchWaits = true
+  afterPaint(() => {
+    searchWaits = false
+    hooks.renderSidebar?.()
+  })
 }
 
 function bindFilters(id: string, choose: (filter: ListFilter) => void): void {

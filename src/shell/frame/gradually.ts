@@ -1,4 +1,5 @@
 import { AsyncDirective, directive } from 'lit-html/async-directive.js'
+import { afterPaint } from '../later'
 
 class GradualDirective extends AsyncDirective {
   private latest: [rows: unknown[], screenful: number] = [[], 0]
@@ -10,7 +11,7 @@ class GradualDirective extends AsyncDirective {
     this.drawn = Math.min(rows.length, this.drawn + screenful)
     if (this.drawn < rows.length && !this.waits) {
       this.waits = true
-      requestAnimationFrame(() => setTimeout(() => this.drawMore())) // once this frame is painted
+      afterPaint(() => this.drawMore())
     }
     return rows.slice(0, this.drawn)
   }

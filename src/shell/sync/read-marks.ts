@@ -1,4 +1,4 @@
-import { $, fromEnd } from '../frame/elements'
+import { $, fromEnd, update } from '../frame/elements'
 import { hooks } from '../hooks'
 import { activeServerProfile, bridgeRecord, isAppForeground, readText, writePreference } from '../host'
 import { store } from '../store'
@@ -119,13 +119,12 @@ export function renderNavigationBadges(): void {
   const serverErrors = hooks.serverTaskUnreadErrorCount?.() ?? 0
   showBadge('nav-server-badge', shown && serverTasks ? '服务器任务有未读结果' : '', serverErrors > 0)
 
-  $('menu-badge').textContent = unread > 99 ? '99+' : String(unread)
+  update($('menu-badge'), { textContent: unread > 99 ? '99+' : String(unread) })
   showBadge('menu-badge', unread ? `${unread} 个会话有已完成的未读回复` : '')
 }
 
 function showBadge(id: string, label: string, error = false): void {
   const badge = $(id)
-  badge.hidden = !label
-  badge.ariaLabel = label
+  update(badge, { hidden: !label, ariaLabel: label })
   badge.classList.toggle('error', error)
 }

@@ -7,8 +7,10 @@ import type { PendingRequest } from '../types'
 const focused = (app: App) => app.document.activeElement!
 
 async function pressOn(app: App, selector: string, keys: string): Promise<void> {
-  await app.waitFor(() => app.find(selector).checkVisibility(), selector)
-  app.find(selector).focus()
+  await app.waitFor(() => {
+    app.find(selector).focus()
+    return focused(app).matches(selector)
+  }, `the focus on ${selector}`)
   await userEvent.keyboard(keys)
 }
 
@@ -24,7 +26,9 @@ test('Tab passes over what the waiting panel and the drawer cover, and an answer
   await pressOn(app, '#project-files', '{Tab}')
   assert.equal(focused(app).id, 'composer-popover-close')
 
-  await pressOn(app, '.decisions:not([aria-disabled]) .primary', '{Enter}')
+  await app.document.fonts.ready // buttons that move ignore presses for a moment
+  await app.waitFor(() => !app.document.querySelector('.decisions[aria-disabled]'))
+  await pressOn(app, '.decisions .primary', '{Enter}')
   await app.waitFor(() => !app.text('#approvals').includes('pnpm test') && focused(app).closest('#approvals'))
   assert.isFalse(focused(app).matches('button'))
 

@@ -3,9 +3,16 @@
  * control goes, and the menu key is a long press. A finger and a mouse notice none of this.
  */
 
+/** An element, and where it stood. */
+interface Spot {
+  element: HTMLElement
+  before: Element | null
+  parent: HTMLElement
+}
+
 const covers = new Map<string, string>()
-/** For the page (null) and for each dialog: the control that last had the focus, and what lay nearest to it. */
-const trails = new Map<Element | null, HTMLElement[]>()
+/** For the page (null) and for each dialog: the control that last had the focus, and all that held it. */
+const trails = new Map<Element | null, Spot[]>()
 let walking = false
 
 /** While `cover` shows, Tab passes over `covered`. Both are selectors. */
@@ -61,13 +68,19 @@ function pressByMenuKey({ target, clientX, clientY }: MouseEvent): void {
   setTimeout(() => dispatchEvent(new PointerEvent('pointerup', rightButton)))
 }
 
-/** The control, its neighbours, the row that holds it, the row's neighbours, and so on up to the view. */
-function trailOf(control: HTMLElement): HTMLElement[] {
-  const trail: (Element | null)[] = []
+/** The control, the row that holds it, and so on up to the view. */
+function trailOf(control: HTMLElement): Spot[] {
+  const trail: Spot[] = []
   for (let at = control; at.parentElement && !at.matches('#app > *, dialog'); at = at.parentElement) {
-    trail.push(at, at.nextElementSibling, at.previousElementSibling)
+    trail.push({ element: at, before: at.previousElementSibling, parent: at.parentElement })
   }
-  return trail.filter(element => element instanceof HTMLElement)
+  return trail
+}
+
+/** The element itself, else what has taken its place, else its neighbours. */
+function heirsOf({ element, before, parent }: Spot): HTMLElement[] {
+  const inItsPlace = before?.isConnected ? before.nextElementSibling : parent.firstElementChild
+  return [element, inItsPlace, element.nextElementSibling, before].filter(heir => heir instanceof HTMLElement)
 }
 
 function recoverFocus(): void {
@@ -75,9 +88,10 @@ function recoverFocus(): void {
   if (!walking || (focused !== document.body && focused?.getClientRects().length)) return
   const dialog = [...document.querySelectorAll<HTMLElement>('dialog[open]')].at(-1) ?? null
   const trail = trails.get(dialog) ?? []
-  if (trail[0]?.matches(':disabled') && trail[0].offsetWidth) return // Tab goes on from there
+  const control = trail[0]?.element
+  if (control?.matches(':disabled') && control.offsetWidth) return // Tab goes on from there
   const views = document.querySelectorAll<HTMLElement>(dialog ? 'dialog[open] > header > h2' : '#app > main')
-  for (const place of [...trail, ...views]) if (takesFocus(place)) return
+  for (const place of [...trail.flatMap(heirsOf), ...views]) if (takesFocus(place)) return
 }
 
 /** A row takes the focus itself, not its first button: a second Enter must not act on the next row. */

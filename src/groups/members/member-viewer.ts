@@ -99,11 +99,10 @@ function itemView(item: TimelineItem, name: string, sid: string) {
   const parts = listOf(item.content).filter(part => part.type === 'text')
   const text = item.text || parts.map(part => part.text ?? '').join('\n\n')
   const own = item.type === 'userMessage'
-  const label = own ? '用户' : text ? name : `${name} · 执行过程` // a bare name would look like a lost message
   const bubble = own
     ? html`<div class="bubble">${text}</div>`
     : html`<div class="bubble" data-writer=${sid} ${asMarkdown(text)}></div>`
   return html`<article class="message ${own ? 'user' : 'assistant'}" data-item=${item.id}>
-    <div class="label">${label}</div>${text ? bubble : nothing}
+    <div class="label">${own ? '用户' : name}</div>${text ? bubble : nothing}
   </article>`
 }

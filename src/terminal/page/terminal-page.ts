@@ -106,7 +106,7 @@ function draw(): void {
       })}
     </div>
     ${notice ?? nothing}
-    ${active && !active.term && failureBanner(restoreError, restoreEmulators)}
+    ${active && !active.term ? failureBanner(restoreError, restoreEmulators) : nothing}
     <div id="terminal-surface" ?hidden=${!active || Boolean(notice)}>${blocks}${controls}</div>
     ${keyBarView()}`
   render(view, $('terminal-main'))

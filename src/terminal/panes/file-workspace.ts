@@ -7,7 +7,7 @@ import { $ } from '../../shell/frame/elements'
 import { typed } from '../../shell/frame/fields'
 import { icon } from '../../shell/frame/icons'
 import { choice } from '../../shell/frame/option-picker'
-import { commandButton, iconButton, loadMoreButton, scrollStop } from '../../shell/frame/parts'
+import { commandButton, emptyState, iconButton, loadMoreButton, scrollStop } from '../../shell/frame/parts'
 import { keyed } from '../../shell/frame/repeat'
 import { tick } from '../../shell/frame/touch/haptics'
 import { startHold } from '../../shell/frame/touch/hold'
@@ -112,10 +112,10 @@ function paneView(pane: SshFilePane) {
 function rowsView(pane: SshFilePane) {
   const { rows, loading, more, error } = pane
   const closed = workspace.busy || loading
-  const note = loading ? '加载中…' : !rows.length && !error && '目录为空'
   return html`<div class="ssh-file-rows">
     ${guard([rows, closed], () => rows.map(row => rowView(pane, row, closed)))}
-    ${note ? html`<p class="note" role="status">${note}</p>` : nothing}
+    ${loading ? html`<p class="note" role="status">加载中…</p>` : nothing}
+    ${loading || rows.length || error ? nothing : emptyState('folder-open', '目录为空')}
     ${more ? loadMoreButton({ disabled: closed, click: () => load(pane, pane.path, true) }) : nothing}
   </div>`
 }

@@ -71,6 +71,8 @@ export function swallowClick(x: number, y: number): void {
   )
   // The system's own menu would open over ours as long as the finger rests.
   addEventListener('contextmenu', menu => menu.preventDefault(), { signal, capture: true })
+  // A long touch often ends without a click, and the next press is meant.
+  addEventListener('pointerdown', press => press.isPrimary && end.abort(), { signal, capture: true })
   const release = () => setTimeout(() => end.abort(), 800)
   addEventListener('pointerup', release, { signal, capture: true })
   addEventListener('pointercancel', release, { signal, capture: true })

@@ -66,6 +66,7 @@ test('a trusted server takes keys, the Ctrl latch and pastes, until its line is 
   await app.waitFor(() => shell.received.includes('d'))
   assert.equal(shell.received, '\x1b[200~a[201~b\x1b[201~\x1b[200~c[201~d\x1b[201~')
 
+  machine.hostKey = 'SHA256:another' // before the cut: the app may log in again by itself at any moment
   machine.cut()
   await terminalShows(app, 'SSH 连接已中断')
   assert.equal(app.text('#terminal-status'), '已断开')
@@ -74,7 +75,6 @@ test('a trusted server takes keys, the Ctrl latch and pastes, until its line is 
   await app.tap('Tab')
   assert.lengthOf(native.called('sshInput'), sent)
 
-  machine.hostKey = 'SHA256:another'
   await app.tap('#terminal-reconnect')
   await app.sees('与此前保存的指纹不一致', '#modal')
   assert.isEmpty(tabNames(app))

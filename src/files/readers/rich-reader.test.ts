@@ -21,7 +21,7 @@ test('a Word document cannot leave its frame, and one that would unpack to too m
     ['about:srcdoc#rollback', null],
   )
 
-  host.world.disk.write(`${projectRoot}/炸弹.docx`, wordDocument(' '.repeat(5 * 2 ** 20)))
+  host.world.disk.write(`${projectRoot}/炸弹.docx`, wordDocument(' '.repeat(33 * 2 ** 20)))
   await app.tap('#rich-back')
   await app.tap('炸弹.docx')
   await app.sees('文件无法预览', '#rich-status')

@@ -6,12 +6,6 @@ import { mendPictures } from './word-pictures'
 
 const policy = "default-src 'none'; img-src data:; style-src 'unsafe-inline'; font-src data:"
 
-/**
- * Bytes of XML: some hundred pages. The renderer needs the page's thread and makes no pause, so a phone stands
- * still for about two seconds with each megabyte.
- */
-const mostXml = 4 * 2 ** 20
-
 // The renderer's own rules come later, and the paper's margins stand in a style attribute.
 const look = `
   html { -webkit-text-size-adjust: 100% }
@@ -60,10 +54,7 @@ export async function showWordDocument(view: RichView, bytes: Uint8Array): Promi
  */
 function withinLimits(bytes: Uint8Array): Uint8Array {
   try {
-    const { entries } = readZipEntries(bytes)
-    const xml = entries.filter(({ name }) => /^word\/[^/]+\.xml$/.test(name))
-    if (xml.reduce((sum, { data }) => sum + data.length, 0) > mostXml) throw new Error('too much XML')
-    return zipEntries(entries, { level: 0 })
+    return zipEntries(readZipEntries(bytes).entries, { level: 0 })
   } catch (cause) {
     throw new Error('文件无法预览', { cause })
   }

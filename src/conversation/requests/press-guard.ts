@@ -1,33 +1,36 @@
 import { noChange } from 'lit-html'
-import type { ElementPart } from 'lit-html/directive.js'
-import { Directive, directive } from 'lit-html/directive.js'
+import { AsyncDirective, directive, type ElementPart } from 'lit-html/async-directive.js'
 
 /** Nobody reads a request and decides on it in less, in ms. */
 const readingTime = 500
+
+class PressGuard extends AsyncDirective {
+  end = new AbortController()
+  shown?: string
+  restart?: () => void
+
+  render(_request: unknown) {
+    return noChange
+  }
+  override update({ element }: ElementPart, [request]: [unknown]) {
+    const shown = JSON.stringify(request)
+    this.restart ??= guard(element, this.end.signal)
+    if (shown !== this.shown) this.restart()
+    this.shown = shown
+    return noChange
+  }
+  override disconnected() {
+    this.end.abort()
+  }
+}
 
 /**
  * For the element around a request's buttons: they ignore presses for a moment after they have appeared or moved,
  * or after the request has changed. The second tap of a double one must not answer what has taken the first's place.
  */
-export const guardPresses = directive(
-  class extends Directive {
-    shown?: string
-    restart?: () => void
+export const guardPresses = directive(PressGuard)
 
-    render(_request: unknown) {
-      return noChange
-    }
-    override update({ element }: ElementPart, [request]: [unknown]) {
-      const shown = JSON.stringify(request)
-      this.restart ??= guard(element)
-      if (shown !== this.shown) this.restart()
-      this.shown = shown
-      return noChange
-    }
-  },
-)
-
-function guard(buttons: Element): () => void {
+function guard(buttons: Element, signal: AbortSignal): () => void {
   let place = ''
   let since = 0
   let frame = 0
@@ -51,11 +54,16 @@ function guard(buttons: Element): () => void {
     frame = requestAnimationFrame(watch)
   }
 
-  new IntersectionObserver(entries => {
+  const sight = new IntersectionObserver(entries => {
     cancelAnimationFrame(frame)
     restart()
     if (entries.at(-1)!.isIntersecting) watch()
-  }).observe(buttons)
+  })
+  sight.observe(buttons)
+  signal.addEventListener('abort', () => {
+    sight.disconnect()
+    cancelAnimationFrame(frame)
+  })
 
   const pressed = (event: Event) => {
     look()

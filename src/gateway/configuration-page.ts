@@ -34,9 +34,13 @@ async function readGateway(profile: string): Promise<Gateway> {
   return { ...configuration, catalog, probes: new Map() }
 }
 
-/** A server's suppliers, and whether Codex uses them. The page lives as long as its element. */
+let latest: AbortController | undefined
+
+/** A server's suppliers, and whether Codex uses them. The page ends with its element, or with the next one. */
 export function showConfiguration(root: HTMLElement, profile: string): void {
   const life = new AbortController()
+  latest?.abort()
+  latest = life
   const load = pageLoad(life.signal, () => readGateway(profile), draw)
   const refreshing = new Set<string>()
   let notices: Notice[] = []

@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { errorText, isAbort } from '../errors'
 import { isAppForeground } from '../host'
+import { onReachChange } from '../sync/reach'
 import { failureBanner, loadingSheets } from './parts'
 
 /** What a page has read, and how the reading goes. */
@@ -58,6 +59,8 @@ export function pageLoad<T>(signal: AbortSignal, read: () => Promise<T>, draw: (
       return html`${failureBanner(error, load.reload)}${shown}`
     },
   }
+  // For a page that tells of the failure in its own way: a banner has asked again already.
+  onReachChange(reached => reached && load.error && load.refresh(), signal)
   return load
 }
 

@@ -13,7 +13,6 @@ import { repeat } from '../../shell/frame/repeat'
 import { profileKey, readPreference, writePreference } from '../../shell/host'
 import { route } from '../../shell/route'
 import { hostNow, store } from '../../shell/store'
-import { onReachChange } from '../../shell/sync/reach'
 import { copyText, elapsedDuration, messageId } from '../../shell/text'
 import { api } from '../../shell/transport'
 import type { SideQuestion } from '../../shell/types'
@@ -171,7 +170,6 @@ export function showClaudeSideQuestions(sid: string): void {
   listen('sideQuestion', page.signal, entry => entry && hear(entry))
   listen('header', page.signal, draw)
   repeatLoad(page.signal, draw, { every: 1_000 }) // the times go on
-  onReachChange(reached => reached && loads.error && loads.retry(), page.signal)
   loads.start()
 }
 

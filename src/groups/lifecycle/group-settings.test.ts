@@ -1,4 +1,4 @@
-import { assert, test } from 'vitest'
+import { assert, expect, test } from 'vitest'
 import {
   draftText,
   gid,
@@ -34,7 +34,7 @@ test('a dissolved group leaves nothing on the device, also after a lost reply an
   await app.type('#group-text', '没写完')
   await openTool(app, '#group-settings')
   await app.sees('最近协作用量')
-  assert.exists(await snapshot())
+  await expect.poll(snapshot, { timeout: 40_000 }).toBeTruthy() // it is stored when the page rests
   await app.tap('解散群聊')
   host.fail(`DELETE ${groupPath}`, 404, '没有这个接口') // the group is still there
   await app.tap('确认解散')

@@ -34,7 +34,8 @@ export async function heaviestFrame(page: Page, happen: () => Promise<void>): Pr
   const { traceEvents } = JSON.parse((await browser.stopTracing()).toString()) as {
     traceEvents: TraceEvent[]
   }
-  const { pid, tid } = traceEvents.find(isFrame)! // the page's main thread
+  // The page's main thread. What changes nothing on the screen brings no frame.
+  const { pid, tid } = traceEvents.find(isFrame) ?? traceEvents.find(({ name }) => name === taskNames[1])!
   const events = traceEvents.filter(event => event.pid === pid && event.tid === tid)
   const frames = events.filter(isFrame)
   const tasks = events

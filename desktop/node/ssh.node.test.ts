@@ -11,6 +11,7 @@ import { corePage, patiently } from '../../practice/harness/core-page'
 import { freePort, startOpenSsh, throwawayKey } from '../../practice/harness/node/openssh'
 import type { SshFileRequest, TmuxList } from '../../src/shell/bridge'
 import { createCore } from '../core/core'
+import { resetModes } from '../core/families/terminals'
 import { keptOutput } from '../core/output'
 import { desktopApp } from './app'
 import { foldersOf } from './data-folder'
@@ -81,7 +82,8 @@ test('when the network breaks, a kept terminal comes back into its tmux, and ano
   const before = kept.output.count
   sshd.cut()
   await expect.poll(plain.info, patiently).toMatchObject({ state: 'disconnected', error: 'SSH 连接已中断' })
-  await expect.poll(() => kept.text(before), patiently).toContain('还在42')
+  // Until the cut arrives, tmux may draw its screen once more: only what follows the reset is the new line's.
+  await expect.poll(() => kept.text(before).split(resetModes)[1] ?? '', patiently).toContain('还在42')
   assert.equal(kept.info()?.state, 'connected')
 
   assert.sameMembers(names(await page.call('sshTmux', id, 'stop', '构建')), ['a b $1', '构建长 构建长'])

@@ -21,7 +21,7 @@ interface Terminal {
 }
 
 /** Undoes what the program on a lost line has left switched on: screen, mouse, paste, keys, cursor, colours. */
-const resetModes = '\x1b[?1049l\x1b[?1000;1002;1003;1004;1006;2004;1l\x1b>\x1b[?7;25h\x1b[0m\r\n'
+export const resetModes = '\x1b[?1049l\x1b[?1000;1002;1003;1004;1006;2004;1l\x1b>\x1b[?7;25h\x1b[0m\r\n'
 
 const sessionId = (id: unknown) => matching(id, '会话编号', /^[\w-]{1,54}$/)
 const count = (value: unknown) => whole(value, '输出位置', 0, Number.MAX_SAFE_INTEGER)

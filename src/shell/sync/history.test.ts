@@ -59,9 +59,7 @@ async function readToTheBeginning(app: App): Promise<void> {
 /** In pixels: the steps of the turns in view may come in between their messages. */
 const fewRows = 150
 
-test('a conversation kept on the device is complete again when it is read back, however far ahead the host is', {
-  timeout: 40_000,
-}, async () => {
+test('a conversation kept on the device is complete again when it is read back, however far ahead the host is', async () => {
   const host = startHost({ sessions: [{ id: 's1', items: turns(1, 40) }] })
   const app = await openApp(host, { session: 's1' })
   await app.waitFor(() => shown(app).includes('say-40'))

@@ -24,10 +24,12 @@ function buttonIn(app: App, selector: string, words: string): Element {
 }
 
 test('what is changed in the gateway of another server never reaches the active one', async () => {
-  const { app, host, native } = await openServers({ servers: [{ id: 'b', name: '备用' }] })
+  const { app, host, native } = await openServers({ servers: [{ id: 'b', name: '备用', trusted: false }] })
   const other = native.host('b')
   const card = cardOf(other, '青杉')
   await openGateway(app, 'b')
+  await app.tap('信任此主机')
+  await app.sees('当前配置')
 
   // The picker inside this dialog asks a host by itself, for a name that is new.
   await app.tap(`${card} [title="配置独立原生搜索"]`)

@@ -135,9 +135,13 @@ function drawWorkspace(id: string, content: HTMLElement): void {
   render(keyed(state, html`${headingView(state, profile)}${bodyView(state, profile)}`), content)
 
   const gateway = content.querySelector('#gateway-config-root')
-  if (!gateway || handedOver.has(gateway)) return
-  handedOver.add(gateway)
-  void hooks.loadGatewayConfiguration?.(id)
+  if (!gateway) return
+  // Behind an untrusted key it can read nothing: it begins anew once the key is trusted.
+  if (state.trust) handedOver.delete(gateway)
+  else if (!handedOver.has(gateway)) {
+    handedOver.add(gateway)
+    void hooks.loadGatewayConfiguration?.(id)
+  }
 }
 
 function headingView(state: ServerWorkspace, { name, username, host }: ServerProfile) {

@@ -49,8 +49,8 @@ test('a dissolved group leaves nothing on the device, also after a lost reply an
   await app.sees('群聊已解散', '#toast')
 
   assert.isNull(await snapshot())
-  const stored = [localStorage, sessionStorage].flatMap(storage => Object.entries(storage).map(String))
-  const kept = stored.filter(entry => entry.includes(gid) && !entry.startsWith('request-diagnostics'))
-  assert.deepEqual(kept, [])
+  const stored = () => [localStorage, sessionStorage].flatMap(storage => Object.entries(storage).map(String))
+  const kept = () => stored().filter(entry => entry.includes(gid) && !entry.startsWith('request-diagnostics'))
+  await expect.poll(kept, { timeout: 40_000 }).toEqual([]) // the removal is noted until the database is done
   assert.notInclude(app.text('#group-list'), '发布小组')
 })

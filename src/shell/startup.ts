@@ -239,7 +239,7 @@ export function startPage(): void {
   if (store.paired) void initialize()
 
   startLoops()
-  // A guest needs few of the late pages, and the development server is in no tunnel.
+  // A guest needs few of the late pages, and the development server is always in reach.
   if (import.meta.env.PROD && !globalThis.VantleShare) setTimeout(fetchLatePages, quietStart)
   addEventListener('online', () => {
     if (store.paired && !store.navigationReady && !globalThis.VantleShare) void initialize()

@@ -63,7 +63,7 @@ export function lateDoor<M, N extends keyof M>(fetch: () => Promise<M>, name: N,
   }) as Opener<M, N>
 }
 
-/** Fetches the late pages one by one while nothing else is to do, so that a menu opens in a tunnel. */
+/** Fetches the late pages one by one while nothing else is to do, so that a menu opens offline. */
 export async function fetchLatePages(): Promise<void> {
   for (const page of pages) {
     await new Promise(resolve => (globalThis.requestIdleCallback ?? setTimeout)(resolve))

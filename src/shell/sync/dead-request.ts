@@ -1,4 +1,4 @@
-/** In a tunnel a request neither fails nor ends, and may be lost for good when the network is back. In ms. */
+/** On a train that loses its signal, a request neither fails nor ends, and may be lost for good. In ms. */
 export const deadAfter = 45_000
 
 /** Gives a request up that takes too long. Only for those that are safe to repeat: it may yet reach the host. */

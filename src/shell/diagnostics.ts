@@ -1,7 +1,7 @@
+import type { RequestError } from './errors'
 import { hooks } from './hooks'
 import { activeServerProfile, readPreference, writePreference } from './host'
 import { store } from './store'
-import type { RequestError } from './transport'
 import type { DiagnosticEntry } from './types'
 
 const logKey = 'request-diagnostics'

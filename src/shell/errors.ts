@@ -1,3 +1,23 @@
+import type { RequestErrorDetails } from './bridge'
+import type { DiagnosticEntry } from './types'
+
+/** A request that failed, with a message to show. */
+export class RequestError extends Error {
+  diagnostics?: RequestErrorDetails
+  /** The id under which the native part knew the request. */
+  requestId?: string
+  /** What the log keeps of it. */
+  report?: DiagnosticEntry
+  /** Set by the share client in place of `diagnostics`. */
+  status?: number
+  network?: boolean
+
+  constructor(message: string, fields: { diagnostics?: RequestErrorDetails; requestId?: string } = {}) {
+    super(message)
+    Object.assign(this, fields)
+  }
+}
+
 /** Raw words of the connector, the native part and the network, as the user should read them. */
 export function userErrorMessage(message?: unknown): string {
   const words = typeof message === 'object' && message ? JSON.stringify(message) : String(message ?? '')

@@ -1,6 +1,7 @@
 import { afterEach, assert, test, vi } from 'vitest'
 import { diagnosticEntries } from './diagnostics'
-import { api, nativeCall, nativeReply, nativeReplyChunk, type RequestError } from './transport'
+import type { RequestError } from './errors'
+import { api, nativeCall, nativeReply, nativeReplyChunk } from './transport'
 
 afterEach(() => {
   vi.unstubAllGlobals()

@@ -1,28 +1,10 @@
 import { withoutNulls } from './border'
 import type { Calls, Method, RequestErrorDetails } from './bridge'
 import { recordRequestFailure } from './diagnostics'
-import { isAbort, userErrorMessage } from './errors'
+import { isAbort, RequestError, userErrorMessage } from './errors'
 import { publish } from './hooks'
 import { activeServerProfile, readTabText } from './host'
 import { messageId } from './text'
-import type { DiagnosticEntry } from './types'
-
-/** A request that failed, with a message to show. */
-export class RequestError extends Error {
-  diagnostics?: RequestErrorDetails
-  /** The id under which the native part knew the request. */
-  requestId?: string
-  /** What the log keeps of it. */
-  report?: DiagnosticEntry
-  /** Set by the share client in place of `diagnostics`. */
-  status?: number
-  network?: boolean
-
-  constructor(message: string, fields: { diagnostics?: RequestErrorDetails; requestId?: string } = {}) {
-    super(message)
-    Object.assign(this, fields)
-  }
-}
 
 /** The HTTP status of a failure, 0 where the host has not answered. */
 export function failureStatus(error: unknown): number {

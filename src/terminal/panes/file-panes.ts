@@ -1,10 +1,10 @@
 import { serverProfile } from '../../servers/profiles'
 import { listOf } from '../../shell/border'
 import type { SshFileReply, SshFileRequest, SshFileRow } from '../../shell/bridge'
-import { errorText } from '../../shell/errors'
+import { errorText, type RequestError } from '../../shell/errors'
 import { closeForGood } from '../../shell/frame/dialog'
 import { toast } from '../../shell/frame/notices'
-import { nativeCall, type RequestError } from '../../shell/transport'
+import { nativeCall } from '../../shell/transport'
 import { allTerminals, isConnected, type TerminalItem } from '../terminals'
 
 // The folders that the file workspace shows, and all that is asked of their server.

@@ -10,6 +10,7 @@ import { pause } from '../../shell/pause'
 import { store } from '../../shell/store'
 import { cached } from '../../shell/sync/cache'
 import { failureStatus } from '../../shell/transport'
+import { clearSentDraft } from '../drafts'
 import { forgetGroup } from '../forget'
 import { readGroup, readOlder, usableGroup } from '../group-host'
 import { reviseGroupRow } from '../group-list'
@@ -134,7 +135,10 @@ export async function showAgentGroup(gid: string): Promise<void> {
     held = mergeLatest(held, reply)
     chat.confirmed = true
     error = ''
-    if (held.state.messages.some(({ id }) => id === chat.pendingMessage?.id)) chat.pendingMessage = undefined
+    for (const { id } of held.state.messages) {
+      if (id === chat.pendingMessage?.id) chat.pendingMessage = undefined
+      clearSentDraft(gid, id) // the reply to it was lost, perhaps before a reload
+    }
     rememberPreferredGroupChat(gid)
     if (JSON.stringify(held) === before) {
       renderHead()

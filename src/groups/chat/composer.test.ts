@@ -11,15 +11,20 @@ import {
 
 const send = `POST ${groupPath}/messages`
 
-test('a message whose reply is lost reaches each member once, also when it is sent again after a reload', async () => {
+test('a message whose reply is lost reaches each member once, and leaves the field when the host lists it', async () => {
   const { app, host, bodies } = await openGroup()
+  const release = host.hold(`GET ${groupPath}`)
+  host.loseReply(send)
   host.loseReply(send)
   await app.type('#group-text', '运行测试')
   await app.tap('#group-submit')
   await app.waitFor(() => app.text('#group-chat-error'), 'the failure')
+  await app.tap('#group-submit')
+  await host.received(send, 2)
 
   await app.reload()
-  await app.tap('#group-submit')
+  assert.equal(draftText(app), '运行测试')
+  release()
   await app.waitFor(() => !draftText(app))
 
   assert.lengthOf(bodies(send), 2)

@@ -5,14 +5,14 @@ import { disclosure } from '../shell/frame/disclosure'
 import { pageLoad } from '../shell/frame/loads'
 import { commandButton, iconButton, loadingState, searchField } from '../shell/frame/parts'
 import { repeat } from '../shell/frame/repeat'
-import { store } from '../shell/store'
+import { activeServerProfile } from '../shell/host'
 import { copyText } from '../shell/text'
 import type { GatewayAccessKey, GatewayCatalog, GatewayModel, GatewaySource } from './gateway-host'
 import { createAccessKey, readCatalog, refreshSource, revokeAccessKey } from './gateway-host'
 import { mostRows } from './model-options'
 
 /** How other programs reach the gateway: its address, their keys, and the models that they can ask for. */
-export function showModelGateway(profile = store.activeProfileId): void {
+export function showModelGateway(profile = activeServerProfile): void {
   const page = openPage('model-gateway', 'Vantle Gateway · 虚拟供应商', { place: profile })
   const catalog = pageLoad(page.signal, () => readCatalog(profile), draw)
   let query = ''

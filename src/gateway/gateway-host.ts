@@ -1,7 +1,7 @@
 import { listOf } from '../shell/border'
 import type { Method } from '../shell/bridge'
+import { activeServerProfile } from '../shell/host'
 import { route } from '../shell/route'
-import { store } from '../shell/store'
 import { api, nativeCall } from '../shell/transport'
 
 // The model gateway of a server: one virtual supplier in front of several real ones. Their keys stay there.
@@ -92,7 +92,7 @@ export interface GatewayImportList {
   revision?: string
 }
 
-/** Asks the gateway of any saved server; without the native part's help only that of the active one. */
+/** Asks the gateway of any saved server; without the native part's help only that of the page's own. */
 export async function gatewayRequest<T>(
   profile: string,
   path: string,
@@ -102,7 +102,7 @@ export async function gatewayRequest<T>(
   if (globalThis.Native?.modelGateway) {
     return ((await nativeCall('modelGateway', profile, method, path, JSON.stringify(body ?? {}))) ?? {}) as T
   }
-  if (profile !== store.activeProfileId) throw new Error('请先连接此服务器')
+  if (profile !== activeServerProfile) throw new Error('请先连接此服务器')
   return api(path, body, method)
 }
 
@@ -112,7 +112,7 @@ const named = <T extends { id: string; name: string }>(rows?: T[]) =>
 const withIds = <T extends { id: string }>(rows?: T[]) =>
   listOf(rows).filter(row => typeof row.id === 'string')
 
-export async function readCatalog(profile = store.activeProfileId): Promise<GatewayCatalog> {
+export async function readCatalog(profile = activeServerProfile): Promise<GatewayCatalog> {
   const reply = await gatewayRequest<Partial<GatewayCatalog>>(profile, gateway)
   return { ...reply, keys: withIds(reply.keys), sources: named(reply.sources), data: withIds(reply.data) }
 }

@@ -3,7 +3,7 @@ import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { listOf } from '../shell/border'
 import { choiceField, typed } from '../shell/frame/fields'
-import { store } from '../shell/store'
+import { activeServerProfile } from '../shell/host'
 import { addModel, type GatewayCatalog, sourceOf } from './gateway-host'
 import { manual, type NativeModel, nativeOptions, supplierOptions } from './model-options'
 
@@ -25,7 +25,7 @@ interface PickerOptions {
   signal: AbortSignal
   /** Gets what the model control shows: also while the picker mounts, before the caller holds it. */
   onChange?(value: string): void
-  /** The server to whose gateway a typed name is added; by default the active one. */
+  /** The server to whose gateway a typed name is added; by default that of the page. */
   profile?: string
   /** Another name for choosing no supplier. There is no model to choose then. */
   withoutSupplier?: string
@@ -49,7 +49,7 @@ export function mountSupplierModelPicker(
   catalog: Pick<GatewayCatalog, 'sources' | 'data'>,
   options: PickerOptions,
 ): SupplierModelPicker {
-  const { model = '', enabled, signal, profile = store.activeProfileId, withoutSupplier } = options
+  const { model = '', enabled, signal, profile = activeServerProfile, withoutSupplier } = options
   const saved = catalog.data.find(({ id }) => id === model)
   const sources = [
     { value: '', text: withoutSupplier ?? '沿用原生配置' },

@@ -1,5 +1,5 @@
 import { assert, test } from 'vitest'
-import { openServers, probesHaveEnded } from '../../practice/harness/server-steps'
+import { cardOf, openServers, probesHaveEnded } from '../../practice/harness/server-steps'
 import { startHost } from '../../practice/host'
 import { windowsServer } from '../../practice/machine/seeds'
 import { practiceNative } from '../../practice/native'
@@ -55,6 +55,24 @@ test("another server's notification opens its session there", async () => {
   const { app } = await openServers({ servers: [spare] })
   await app.restartsAfter(() => void Reflect.get(app.window, 'openSession')('s9', 'b'))
   await app.sees('别处的会话', '#title')
+})
+
+test('a page stays with its own server when another tab switches', async () => {
+  const { app, host, native } = await openServers({ servers: [spare] }, { session: 's1' })
+  app.window.Native?.profiles?.('another tab', 'activate', '{"id":"b"}')
+  await app.waitFor(() => native.profileId === 'b')
+  await app.tap('#nav-chat')
+  await app.tap('#nav-server')
+  await probesHaveEnded(app)
+  assert.include(app.text(cardOf('phone')), '当前')
+
+  await app.tap('#nav-chat')
+  await app.tap('#quick-model')
+  await app.choose('#config-source', '还没有模型')
+  await app.type('#config-custom-model', 'sprout-9')
+  await app.tap('保存并应用')
+  await app.waitFor(() => host.session('s1').state.model?.endsWith('/sprout-9'))
+  assert.isEmpty(native.host('b').requests.filter(({ call }) => call.includes('model-gateway')))
 })
 
 test('what was asked for on another server is done there when its lists have come, and nowhere else', async () => {

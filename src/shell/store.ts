@@ -30,7 +30,7 @@ import type {
 export const store = {
   // The page. startup.ts, pairing
   paired: false,
-  /** The server that the native part marks active. */
+  /** The server that the native part marks active. Another tab may switch it: this page's is `activeServerProfile`. */
   activeProfileId: 'legacy',
   /** The start-up navigation has finished. */
   navigationReady: false,

@@ -21,7 +21,6 @@ const clickPause = 500
 interface Pull {
   x: number
   y: number
-  profile: string
   pulling: boolean
   armed: boolean
   felt: boolean
@@ -67,13 +66,13 @@ export function bindSidebarPullRefresh(scroller: HTMLElement, refresh: () => Pro
     const writes = (target as Element).closest('input, textarea, select')
     if (!finger || touches.length > 1 || busy || writes || scroller.scrollTop > 0 || !isShown()) return
     const { clientX: x, clientY: y } = finger
-    pull = { x, y, profile: store.activeProfileId, pulling: false, armed: false, felt: false }
+    pull = { x, y, pulling: false, armed: false, felt: false }
   }
 
   function touchMove(event: TouchEvent): void {
     const finger = event.touches[0]
     if (!pull || !finger) return
-    if (event.touches.length > 1 || !isShown() || store.activeProfileId !== pull.profile) {
+    if (event.touches.length > 1 || !isShown()) {
       pull = null
       show(0)
       return
@@ -104,14 +103,13 @@ export function bindSidebarPullRefresh(scroller: HTMLElement, refresh: () => Pro
     pull = null
     if (!ended?.pulling) return
     noClickBefore = performance.now() + clickPause
-    const matters = () => isShown() && store.activeProfileId === ended.profile
-    if (type === 'touchend' && ended.armed && matters()) {
+    if (type === 'touchend' && ended.armed && isShown()) {
       busy = true
       show(loadingHeight, '正在刷新…', true)
       try {
         await refresh()
       } catch (error) {
-        if (matters()) toast(errorText(error) || '刷新失败，请重试')
+        if (isShown()) toast(errorText(error) || '刷新失败，请重试')
       }
       busy = false
     }

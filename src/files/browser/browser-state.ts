@@ -1,4 +1,3 @@
-import { store } from '../../shell/store'
 import { type DirectoryListing, type FileEntry, type FileRoot, readDirectory } from './project-files'
 
 /** One visit to the host's files. It outlives its page: the way back from a file needs no read. */
@@ -17,7 +16,7 @@ export interface FileBrowser extends FileRoot, DirectoryListing {
 
 export function newBrowser(fields: Pick<FileBrowser, 'name' | 'root'> & Partial<FileBrowser>): FileBrowser {
   const start = { path: '', entries: [], hasMore: false, hidden: false, linked: false }
-  return { ...start, profile: store.activeProfileId, redraw() {}, ...fields }
+  return { ...start, redraw() {}, ...fields }
 }
 
 /** Reads the page that follows the loaded entries. The caller decides whether it still counts. */

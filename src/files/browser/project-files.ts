@@ -1,7 +1,6 @@
 import { listOf } from '../../shell/border'
 import { activeServerProfile } from '../../shell/host'
 import { route } from '../../shell/route'
-import { store } from '../../shell/store'
 import { api, nativeCall } from '../../shell/transport'
 import type { DocumentPayload } from '../../shell/types'
 import type { DocumentSaveResult } from '../text/text-save'
@@ -30,8 +29,6 @@ export interface FileRoot {
   project?: string
   /** Its absolute path. */
   root: string
-  /** The server on which it was opened. */
-  profile: string
   /** A guest can read one file only: that of this link. */
   sharedHref?: string
 }
@@ -74,9 +71,8 @@ export async function shareProjectFiles(project: string, paths: string[]): Promi
 }
 
 async function read<T>(from: FileRoot, path: string, options: ReadOptions): Promise<T> {
-  const { project, root, profile, sharedHref } = from
+  const { project, root, sharedHref } = from
   const { offset = 0, hidden = false, preview = false } = options
-  if (profile !== store.activeProfileId) throw new Error('服务器已切换，请重新打开文件')
   const guest = globalThis.VantleShare
   if (guest) return api(route`/sessions/${guest.sessionId}/linked-file`, { href: sharedHref, preview })
   if (!project) return api('/files/open', { root, path, ...options })

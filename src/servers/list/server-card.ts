@@ -4,6 +4,7 @@ import { clockTime } from '../../shell/dates'
 import { icon } from '../../shell/frame/icons'
 import { iconButton } from '../../shell/frame/parts'
 import { startHold } from '../../shell/frame/touch/hold'
+import { activeServerProfile } from '../../shell/host'
 import { store } from '../../shell/store'
 import { agentState, connectionNames, sshState, statusDot } from '../connection-state'
 import { amount, factsView } from '../host-values'
@@ -27,7 +28,7 @@ export function serverCard(profile: ServerProfile) {
         @click=${() => openServerWorkspace(id)}>
         ${icon('server')}
         <span>
-          <b><span class="cut">${name}</span>${id === store.activeProfileId ? activeBadge : nothing}</b>
+          <b><span class="cut">${name}</span>${id === activeServerProfile ? activeBadge : nothing}</b>
           <small class="cut">${host}</small>
         </span>
         <span class="server-states">

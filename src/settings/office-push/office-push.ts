@@ -20,10 +20,9 @@ const deliveryStates: Record<string, string> = {
   cancelled: '已取消',
 }
 
-/** A button, and after its tap the active server's robots and what they have delivered. */
+/** A button, and after its tap the server's robots and what they have delivered. */
 export function officePush({ signal, draw }: Visit) {
-  const profile = store.activeProfileId
-  const push = pageLoad(signal, () => readOfficePush(profile), draw)
+  const push = pageLoad(signal, readOfficePush, draw)
   let opened = false
   let editor: ReturnType<typeof robotEditor> | undefined
 
@@ -34,7 +33,6 @@ export function officePush({ signal, draw }: Visit) {
 
   function edit(robot?: OfficePushDestination): void {
     const own = robotEditor({
-      profile,
       robot,
       signal,
       draw,

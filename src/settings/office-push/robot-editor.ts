@@ -17,7 +17,6 @@ import {
 } from './robots'
 
 interface Editing {
-  profile: string
   /** Absent for a new one. */
   robot?: OfficePushDestination
   signal: AbortSignal
@@ -30,7 +29,7 @@ interface Editing {
 const kept = '已保存，留空保留'
 
 /** The form for one robot. What is typed lives in its fields alone, the webhook and the secret above all. */
-export function robotEditor({ profile, robot, signal, draw, isOpen, close }: Editing) {
+export function robotEditor({ robot, signal, draw, isOpen, close }: Editing) {
   // The same for every save: trying again makes no second robot.
   const id = robot?.id ?? messageId()
   const chosen = { platform: robot?.platform ?? 'feishu', project: robot?.project ?? '' }
@@ -61,12 +60,12 @@ export function robotEditor({ profile, robot, signal, draw, isOpen, close }: Edi
     const complete = write.name && write.events.length && projects.some(({ id }) => id === write.project)
     void request('save', async () => {
       if (!complete) throw new Error('请填写名称、项目并选择至少一种事件')
-      await saveRobot(profile, id, write)
+      await saveRobot(id, write)
     })
   }
 
   function remove(): void {
-    if (removalAsked) void request('remove', () => removeRobot(profile, id))
+    if (removalAsked) void request('remove', () => removeRobot(id))
     removalAsked = true
     draw()
   }

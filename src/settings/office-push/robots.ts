@@ -46,10 +46,10 @@ export interface OfficePush {
   projects: ProjectRecord[]
 }
 
-export async function readOfficePush(profile: string): Promise<OfficePush> {
+export async function readOfficePush(): Promise<OfficePush> {
   const [push, projects] = await Promise.all([
-    ask<Partial<OfficePush> | undefined>(profile, 'GET', '/office-push'),
-    ask<ProjectRecord[]>(profile, 'GET', '/projects'),
+    ask<Partial<OfficePush> | undefined>('GET', '/office-push'),
+    ask<ProjectRecord[]>('GET', '/projects'),
   ])
   return {
     destinations: listOf(push?.destinations).map(robot => ({ ...robot, events: listOf(robot.events) })),
@@ -59,17 +59,16 @@ export async function readOfficePush(profile: string): Promise<OfficePush> {
 }
 
 /** Creates or replaces, and so is safe to repeat. */
-export async function saveRobot(profile: string, id: string, robot: RobotWrite): Promise<void> {
-  await ask(profile, 'PUT', route`/office-push/${id}`, robot)
+export async function saveRobot(id: string, robot: RobotWrite): Promise<void> {
+  await ask('PUT', route`/office-push/${id}`, robot)
 }
 
 /** Also cancels its pending deliveries. */
-export async function removeRobot(profile: string, id: string): Promise<void> {
-  await ask(profile, 'DELETE', route`/office-push/${id}`)
+export async function removeRobot(id: string): Promise<void> {
+  await ask('DELETE', route`/office-push/${id}`)
 }
 
-async function ask<T>(profile: string, method: Method, path: string, body?: unknown): Promise<T> {
-  if (globalThis.Native?.requestForProfile) return bridgeRequest<T>(profile, method, path, body)
-  if (profile !== activeServerProfile) throw new Error('请先连接此服务器')
+async function ask<T>(method: Method, path: string, body?: unknown): Promise<T> {
+  if (globalThis.Native?.requestForProfile) return bridgeRequest<T>(activeServerProfile, method, path, body)
   return api<T>(path, body, method)
 }

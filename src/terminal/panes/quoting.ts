@@ -6,6 +6,7 @@ import { closeForGood, openPage } from '../../shell/frame/dialog'
 import { $ } from '../../shell/frame/elements'
 import { toast } from '../../shell/frame/notices'
 import { setView } from '../../shell/frame/views'
+import { activeServerProfile } from '../../shell/host'
 import { store } from '../../shell/store'
 import { selectSession } from '../../shell/sync/sessions'
 import { connectedTerminal, plainTerminals, sendInput, showTerminal } from '../terminals'
@@ -21,16 +22,14 @@ export function quoteInTerminal(profileId: string, path: string): void {
 }
 
 export function quoteInSession(profileId: string, path: string): void {
-  const isActive = () => profileId === store.activeProfileId
-  if (!isActive()) throw new Error('请先切换到此服务器的会话列表，再引用路径')
+  if (profileId !== activeServerProfile) throw new Error('请先切换到此服务器的会话列表，再引用路径')
   const sessions = store.sessions.filter(session => session.status !== 'archived' && !session.parent_id)
   if (!sessions.length) throw new Error('此服务器还没有可引用的 Agent 会话')
 
   async function append(sid: string): Promise<void> {
-    if (!isActive()) throw new Error('服务器已切换，请重新选择')
     closeForGood()
     await selectSession(sid)
-    if (!isActive() || store.current?.id !== sid) return
+    if (store.current?.id !== sid) return
     setView('chat')
     const input = $<HTMLTextAreaElement>('input')
     writeText(input.value ? `${input.value}\n${path}` : path)

@@ -47,11 +47,20 @@ test('an earlier version of a message does not replace a later one', () => {
   assert.equal(again(5).messages[0]!.role, 'assistant')
 })
 
+test('a newest page that does not reach what is held takes its place: no list has a hole', () => {
+  const claude = withClaudePage(noClaudeMessages, claudePage(1, 18, { hasMore: false }), 'reset')
+  assert.deepEqual(numbers(withClaudePage(claude, claudePage(49, 68), 'newest').messages), range(49, 68))
+  const codex = withCodexPage(noCodexMessages, codexPage(1, 18), 'reset')
+  assert.deepEqual(numbers(withCodexPage(codex, codexPage(49, 68), 'newest').items), range(49, 68))
+  const empty = { items: [], cursor: '49' }
+  assert.deepEqual(numbers(withCodexPage(codex, empty, 'newest').items), range(1, 18), 'nothing but a cursor')
+})
+
 test('the thread of Codex stays in order when it has grown before it is read upwards', () => {
-  let held = withCodexPage(noCodexMessages, codexPage(101, 130), 'reset')
-  held = withCodexPage(held, codexPage(171, 200), 'newest') // forty were missed
+  let held = withCodexPage(noCodexMessages, codexPage(131, 180), 'reset')
+  held = withCodexPage(held, codexPage(171, 200), 'newest')
   held = withCodexPage(held, codexPage(141, 170), 'older')
-  assert.deepEqual(numbers(held.items), [...range(101, 130), ...range(141, 200)])
+  assert.deepEqual(numbers(held.items), range(131, 200))
 
   held = withCodexPage(held, codexPage(111, 140), 'older')
   held = withCodexPage(held, { items: [], cursor: '111' }, 'older')

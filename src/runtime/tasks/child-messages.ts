@@ -3,6 +3,12 @@ import type { PageKind } from '../paged-loads'
 
 // What is held of a sub-agent's conversation, and what one more page of it makes of that.
 
+/** More has come than one page carries, and what came between is not held. */
+function leavesGap(held: { id: string }[], newest: { id: string }[], hasOlder: boolean): boolean {
+  const ids = new Set(held.map(({ id }) => id))
+  return hasOlder && newest.length > 0 && !newest.some(({ id }) => ids.has(id))
+}
+
 /** A message of one of Claude Code's sub-agents. */
 export interface TaskMessage {
   id: string
@@ -54,7 +60,9 @@ export function withClaudePage(
   kind: PageKind,
 ): ClaudeConversation {
   const otherSource = held.source && page.source && page.source !== held.source
-  const base = kind === 'reset' || otherSource ? noClaudeMessages : held
+  const gap =
+    kind === 'newest' && !held.readingOlder && leavesGap(held.messages, page.items, page.hasMore === true)
+  const base = kind === 'reset' || otherSource || gap ? noClaudeMessages : held
   const readingOlder = base.readingOlder || kind === 'older'
   const takesNew = !readingOlder || kind === 'older'
 
@@ -96,7 +104,8 @@ const codexLimit = 120
 
 export function withCodexPage(held: CodexConversation, page: ThreadPage, kind: PageKind): CodexConversation {
   if (kind === 'newest' && held.readingOlder) return held
-  const kept = kind === 'reset' ? [] : held.items
+  const gap = kind === 'newest' && leavesGap(held.items, page.items, page.cursor !== '')
+  const kept = kind === 'reset' || gap ? [] : held.items
   const ids = new Set(page.items.map(({ id }) => id))
   const others = kept.filter(({ id }) => !ids.has(id))
   const paging = { cursor: page.cursor, cursorAt: page.items[0]?.id ?? held.cursorAt }

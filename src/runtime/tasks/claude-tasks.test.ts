@@ -24,6 +24,23 @@ async function openTasks(tasks: Record<string, Partial<AgentTask>>) {
   return { host, app, change, outputs: session.runtime.outputs }
 }
 
+test('progress moves no row away under the finger, and a new task comes in below: a stop asks no question', async () => {
+  const command = { type: 'local_bash', status: 'running' }
+  const { app, change } = await openTasks({ t1: command, t2: command, w1: workflow })
+  const rows = () => app.document.querySelectorAll<HTMLElement>('.task-row').values()
+  const order = () => Array.from(rows(), row => row.dataset.task!)
+  await app.sees('3 个任务')
+  const [upper, lower, last] = order()
+  change(lower!, { lastTool: 'npm test' })
+  change('t3', command)
+  await app.sees('4 个任务')
+  assert.include(app.text(`[data-task="${lower}"]`), 'npm test')
+  assert.deepEqual(order(), [upper, lower, last, 't3'])
+
+  await app.tap('刷新任务')
+  await app.waitFor(() => order().join() === ['t3', lower, upper, last].join(), 'the latest to stand first')
+})
+
 test('a command is moved to the background, followed to its last line, and the page is found as it was left', async () => {
   const command = { type: 'local_bash', status: 'running', isBackgrounded: false, toolUseId: 'u1' }
   const { host, app, change, outputs } = await openTasks({ t1: command, t2: command, w1: workflow })

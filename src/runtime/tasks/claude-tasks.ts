@@ -25,7 +25,8 @@ import { workflowProgress } from './workflow-progress'
 export function showClaudeTasks(sid: string): void {
   // All of this outlasts a visit to a task's output, after which the page is opened anew.
   let page: Page
-  const tasks = new Map<string, AgentTask>()
+  /** In the order of the rows. What happens to a task moves none: "停止任务" asks no question. */
+  let tasks = new Map<string, AgentTask>()
   /** What is under way, such as "stop <task>". */
   const underWay = new Set<string>()
   const unfolded = new Set<string>()
@@ -36,7 +37,12 @@ export function showClaudeTasks(sid: string): void {
     listen('task', page.signal, merge)
     listen('header', page.signal, draw) // which follows every batch of events
     onReachChange(reached => reached && load(), page.signal)
+    sort()
     void load()
+  }
+
+  function sort(): void {
+    tasks = new Map(shownTasks(tasks.values()).map(task => [task.id, task]))
   }
 
   function merge(task: AgentTask | undefined): void {
@@ -57,11 +63,14 @@ export function showClaudeTasks(sid: string): void {
     draw()
   }
 
-  const load = () =>
-    act('load', async () => {
-      const list = await trackList(async () => ({ ...(await readTasks(sid)), unavailable: [] }))
-      for (const task of list.tasks) merge(task)
-    })
+  async function read(): Promise<void> {
+    const list = await trackList(async () => ({ ...(await readTasks(sid)), unavailable: [] }))
+    const known = list.tasks.filter(({ id }) => tasks.has(id))
+    for (const task of [...known, ...shownTasks(list.tasks)]) merge(task)
+  }
+
+  const load = () => act('load', read)
+  const refresh = () => act('load', () => read().then(sort))
 
   const stop = ({ id }: AgentTask) =>
     act(`stop ${id}`, async () => {
@@ -171,7 +180,7 @@ export function showClaudeTasks(sid: string): void {
   }
 
   function draw(): void {
-    const rows = shownTasks(tasks.values())
+    const rows = [...tasks.values()]
     const loading = underWay.has('load')
     const movingAll = underWay.has('move-all')
     const atRest = [...underWay].every(name => name.startsWith('continue'))
@@ -187,7 +196,7 @@ export function showClaudeTasks(sid: string): void {
           spinning: movingAll,
           click: moveAllBack,
         })}
-        ${iconButton({ icon: 'refresh-cw', title: '刷新任务', disabled: movingAll, spinning: loading, click: load })}
+        ${iconButton({ icon: 'refresh-cw', title: '刷新任务', disabled: movingAll, spinning: loading, click: refresh })}
       </div>
       <div class="task-list scrolling">
         ${repeat(rows, task => task.id, taskView)}

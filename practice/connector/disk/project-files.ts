@@ -112,7 +112,9 @@ export function plain(bytes: Uint8Array, ending: string, editable = false): Omit
   const truncated = bytes.length > textLimit
   return {
     kind: 'text',
-    content: new TextDecoder().decode(bytes.subarray(0, textLimit), { stream: truncated }),
+    content: new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes.subarray(0, textLimit), {
+      stream: truncated,
+    }),
     truncated,
     editable: editable && !truncated,
     revision: revisionOf(bytes),

@@ -38,6 +38,26 @@ test('a second save builds on the first, and a refused one costs no edit', async
   assert.equal(await onHost(), '别人的')
 })
 
+test('a text in another encoding is not edited, and the mark before a UTF-8 text outlives a save', async () => {
+  const { host, app } = await openLinks(['docs/gbk.txt', 'docs/windows.md'])
+  const write = (name: string, bytes: number[]) =>
+    host.world.disk.write(`${projectRoot}/${name}`, Uint8Array.from(bytes))
+  write('docs/gbk.txt', [0xd5, 0xc5, 0xc8, 0xfd])
+  write('docs/windows.md', [0xef, 0xbb, 0xbf, 0x23, 0x20, 0x61]) // "# a"
+  await app.tap('docs/gbk.txt')
+  await app.sees('含乱码，不能编辑', '#reader-meta')
+  assert.isTrue(app.find('#reader-edit').matches(':disabled'))
+
+  await app.tap('#reader-back')
+  await app.tap('docs/windows.md')
+  assert.equal(app.text('#reader-content h1'), 'a')
+  await append(app, 'b')
+  await app.tap('#reader-save')
+  await app.sees('ab', '#reader-content')
+  const saved = await host.world.disk.read(`${projectRoot}/docs/windows.md`)
+  assert.deepEqual([...saved], [0xef, 0xbb, 0xbf, 0x23, 0x20, 0x61, 0x62, 0x0a])
+})
+
 test('leaving with changes asks, and the question stays while its save runs', async () => {
   const { host, app } = await openLinks(['src/cart/total.ts'])
   await app.tap('src/cart/total.ts')

@@ -18,7 +18,16 @@ import { holdTopOfView, shareRead, startEditingAt, stayAboveKeyboard } from './r
 import { languageOf, mostLines, shownSource } from './source-lines'
 import { sourceView } from './source-view'
 import { askBeforeLeaving, showFileProperties, showReaderSettings } from './text-dialogs'
-import { afterSave, isEditable, type SaveText, savedNotice, textToSave, withLf } from './text-save'
+import {
+  afterSave,
+  isEditable,
+  isGarbled,
+  type SaveText,
+  savedNotice,
+  textToSave,
+  withLf,
+  withoutMark,
+} from './text-save'
 
 export interface TextOptions extends ReaderOptions {
   /** Without it the text can only be read. */
@@ -36,7 +45,8 @@ export function openTextDocument(data: DocumentPayload, options: TextOptions = {
   const editor = () => panel.part<HTMLTextAreaElement>('reader-editor')
   const isMarkdown = /\.(md|markdown)$/i.test(data.name)
   let file = data
-  let source = shownSource(file.content ?? '')
+  const text = () => withoutMark(file.content ?? '')
+  let source = shownSource(text())
   let rendered = isMarkdown
   let state: 'reading' | 'editing' | 'saving' = 'reading'
 
@@ -54,7 +64,7 @@ export function openTextDocument(data: DocumentPayload, options: TextOptions = {
       <div id="reader-content" class=${classMap({ 'reader-area': true, wrap, numbers: numbers && !rendered })}
         tabindex="0" style=${font} ?hidden=${state !== 'reading'} @click=${followLink}>${
           rendered
-            ? html`<div class="bubble" ${asMarkdown(file.content ?? '')}></div>`
+            ? html`<div class="bubble" ${asMarkdown(text())}></div>`
             : sourceView(source.text, language, draw)
         }</div>`)
   }
@@ -118,17 +128,17 @@ export function openTextDocument(data: DocumentPayload, options: TextOptions = {
   function edit(): void {
     const share = shareRead(content())
     enter('editing')
-    startEditingAt(editor(), file.content ?? '', share)
+    startEditingAt(editor(), text(), share)
   }
 
   async function save(): Promise<void> {
-    const text = textToSave(editor().value, file.content ?? '')
+    const edited = textToSave(editor().value, file.content ?? '')
     enter('saving')
     try {
-      const reply = await panel.reply(options.save!(text, file.revision ?? ''))
+      const reply = await panel.reply(options.save!(edited, file.revision ?? ''))
       const share = shareRead(editor())
-      file = afterSave(file, text, reply)
-      source = shownSource(file.content ?? '')
+      file = afterSave(file, edited, reply)
+      source = shownSource(text())
       hideKeyboard()
       enter('reading')
       content().scrollTop = share * content().scrollHeight
@@ -153,8 +163,7 @@ export function openTextDocument(data: DocumentPayload, options: TextOptions = {
     else if (!holdsBack(panel.close)) enter('reading')
   }
 
-  const isUnsaved = () =>
-    state === 'saving' || (state === 'editing' && editor().value !== withLf(file.content ?? ''))
+  const isUnsaved = () => state === 'saving' || (state === 'editing' && editor().value !== withLf(text()))
 
   function holdsBack(leave: () => void): boolean {
     if (!isUnsaved()) return false
@@ -174,8 +183,10 @@ export function openTextDocument(data: DocumentPayload, options: TextOptions = {
 }
 
 /** A long path gives way to what follows it. */
-function metaView({ path, size, truncated }: DocumentPayload, cut: boolean) {
-  const facts = dotted(fileSize(size), truncated && '仅预览前 256 KB', cut && `仅显示前 ${mostLines} 行`)
+function metaView(file: DocumentPayload, cut: boolean) {
+  const { path, size, truncated } = file
+  const doubt = truncated ? '仅预览前 256 KB' : isGarbled(file) && '含乱码，不能编辑'
+  const facts = dotted(fileSize(size), doubt, cut && `仅显示前 ${mostLines} 行`)
   return html`<p id="reader-meta"><span class="cut" data-full-path=${path ?? nothing}>${path}</span><span>${
     path ? ' · ' : ''
   }${facts}</span></p>`

@@ -14,21 +14,30 @@ export type SaveText = (content: string, revision: string) => Promise<DocumentSa
 
 const mostBytes = 256 * 1_024
 
-/** Saving a text that has come only in part would cut the file. */
-export function isEditable({ editable, revision, truncated }: DocumentPayload): boolean {
-  return editable === true && Boolean(revision) && !truncated
+/** Saving a text that has come only in part would cut the file, and a garbled one would lose what it says. */
+export function isEditable(file: DocumentPayload): boolean {
+  return file.editable === true && Boolean(file.revision) && !file.truncated && !isGarbled(file)
 }
+
+/** Bytes in another encoding have come as this one character, which says no more what they were. */
+export const isGarbled = ({ content }: DocumentPayload) => Boolean(content?.includes('\uFFFD'))
+
+/** Windows programs begin a text with it. It belongs to the file, and not to what is read and edited. */
+const byteOrderMark = '\uFEFF'
+
+export const withoutMark = (text: string) => (text.startsWith(byteOrderMark) ? text.slice(1) : text)
 
 /** A text as an editor holds it. */
 export const withLf = (text: string) => text.replace(/\r\n?/g, '\n')
 
 /**
- * The edited text with the line ends of its file: CRLF only where that had no others. Throws if it is too
- * long.
+ * The edited text with the mark and the line ends of its file: CRLF only where that had no others. Throws if it
+ * is too long.
  */
 export function textToSave(edited: string, original: string): string {
   const keepsCrlf = original.includes('\r\n') && !/(^|[^\r])\n/.test(original)
-  const text = keepsCrlf ? edited.replace(/\r?\n/g, '\r\n') : edited
+  const mark = original.startsWith(byteOrderMark) ? byteOrderMark : ''
+  const text = mark + (keepsCrlf ? edited.replace(/\r?\n/g, '\r\n') : edited)
   if (byteLength(text) > mostBytes) throw new Error('文件不能超过 256 KB')
   return text
 }

@@ -42,7 +42,8 @@ export function elementBelow(document: Document, selector: string, y: number): E
 function usable(element?: Element | null): Element {
   if (!element?.isConnected) throw new MissingElement('it is not on the page')
   if (!element.checkVisibility()) throw new MissingElement('it is hidden')
-  if (element.matches(':disabled, [aria-disabled=true] *')) throw new MissingElement('it is disabled')
+  if (element.matches(':disabled, [aria-disabled=true], [aria-disabled=true] *'))
+    throw new MissingElement('it is disabled')
   return element
 }
 

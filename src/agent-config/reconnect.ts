@@ -26,7 +26,7 @@ export function reconnectBlock(page: ConfigPage, text: string, afterwards: strin
     return inlineConfirm(
       reconnectWarning,
       { title: '取消', label: '取消重连', disabled: page.loading, click: ask(false) },
-      { title: '确认重连', icon: 'check', disabled, click: reconnect },
+      { title: '确认重连', icon: 'check', ends: true, disabled, click: reconnect },
       { worded: true, harmless: true },
     )
   }
@@ -46,6 +46,6 @@ export function offerReconnect(sid: string): void {
     <p>重新连接会话后生效。${reconnectWarning}</p>
     <div class="dialog-actions">
       ${action('稍后重连', { icon: 'x', click: closeForGood })}
-      ${action('重新连接', { icon: 'plug', primary: true, click: reconnect })}
+      ${action('重新连接', { icon: 'plug', primary: true, ends: true, click: reconnect })}
     </div>`)
 }

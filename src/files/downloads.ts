@@ -67,6 +67,7 @@ function taskView(task: DownloadTask, refresh: () => void) {
           ? iconButton({
               icon: 'x',
               title: '取消此下载任务',
+              ends: true,
               disabled: status === 'cancelling',
               click: cancel,
             })

@@ -1,6 +1,7 @@
 import { assert, expect, test } from 'vitest'
 import { conversationKept, holdDevice, keysOnDevice } from '../../practice/device'
 import { dialogClosed, openSessionMenu, requestsOf, textsOf } from '../../practice/harness/navigation-steps'
+import { tapAt } from '../../practice/harness/touches'
 import { startHost } from '../../practice/host'
 import { practiceNative } from '../../practice/native'
 import { openApp } from '../../practice/open-app'
@@ -51,14 +52,23 @@ test('nothing of a deleted project is left after a reload, not even what was uns
   assert.lengthOf(requestsOf(host, 'POST /sessions/doomed/queue'), submissions)
 })
 
-test('a list that crosses a deletion does not bring the session back', async () => {
+test('a hurried second tap deletes nothing, and a list that crosses a deletion does not bring the session back', async () => {
   const host = startHost({ sessions: [{ id: 's1' }, { id: 's2' }] })
   const native = practiceNative(host)
   const app = await openApp(host, { native, session: 's1' })
   const releaseOld = host.hold('GET /sessions', 1)
   await app.tap('#menu') // it asks for the lists
   await openSessionMenu(app, 's2')
+  app.window.addEventListener('animationstart', event => {
+    const appeared = event.target as Element
+    if (appeared.matches('.primary')) appeared.getAnimations()[0]!.pause() // nobody has read the question yet
+  })
   await app.tap('删除会话')
+  const confirm = await app.waitFor(() => app.find('.danger.primary[aria-disabled]'))
+  const { right, top } = confirm.getBoundingClientRect()
+  await tapAt(app.window, right - 8, top + 8) // too far from the first for a double tap
+  assert.isEmpty(requestsOf(host, 'DELETE /sessions/s2'))
+  confirm.getAnimations()[0]!.finish()
   await app.tap('确认删除')
   await dialogClosed(app)
 

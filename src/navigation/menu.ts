@@ -14,6 +14,8 @@ export interface MenuEntry {
   hidden?: boolean
   disabled?: boolean
   danger?: boolean
+  /** It isn't red, but stops something: like a red one it takes no hasty press. */
+  ends?: boolean
   /** A failure is a notice, and the menu stays. */
   choose(): unknown
 }
@@ -36,7 +38,7 @@ export function drawMenu(page: Page, entries: MenuEntry[], head: unknown = nothi
 
   function entryView(entry: MenuEntry) {
     const busy = working.has(entry)
-    return html`<button id=${entry.id} class="row ${entry.danger ? 'danger' : ''}" type="button"
+    return html`<button id=${entry.id} class="row ${entry.danger ? 'danger' : entry.ends ? 'ends' : ''}" type="button"
       ?disabled=${entry.disabled || busy} @click=${() => choose(entry)}>
       ${busy ? icon('loader-circle', 'spin') : icon(entry.icon)}<span>${busy ? entry.busyText : entry.text}</span>
     </button>`

@@ -1,5 +1,4 @@
 import { html, nothing } from 'lit-html'
-import { guardPresses } from '../conversation/requests/press-guard'
 import { dateAndTime } from '../shell/dates'
 import { openPage } from '../shell/frame/dialog'
 import { tabs } from '../shell/frame/fields'
@@ -55,10 +54,9 @@ export function shareDetail(sharing: SessionSharing, share: SessionShare, { act,
 
   function accessView(live: boolean) {
     const kept = token ? '令牌已保存在本机' : '本机未保存令牌，可重新生成；现有访客将退出。'
-    // These buttons stand where the list's rows stood, and ask no question: a double tap must not reach them.
     return html`${copyField('访问地址', share.url)}
       <p class="note">${live ? kept : '共享已失效'}</p>
-      <div class="button-pairs share-actions" ${guardPresses(id)}>
+      <div class="button-pairs share-actions">
         ${commandButton({
           text: '复制共享令牌',
           icon: 'key-round',
@@ -69,6 +67,7 @@ export function shareDetail(sharing: SessionSharing, share: SessionShare, { act,
           text: '重新生成令牌',
           title: '重新生成令牌并使现有访客退出',
           icon: 'refresh-cw',
+          ends: true,
           disabled: !live,
           click: event => act(event, () => renewToken(sharing, id)),
         })}

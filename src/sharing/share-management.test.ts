@@ -76,8 +76,7 @@ test('a share from its creation to its deletion', async () => {
   assert.deepEqual(share!.capabilities, { ...usual, goals: false, file_resources: true })
 
   await app.tap('返回共享列表')
-  app.find('button.share-row').click()
-  app.find('.share-actions .danger').click() // the second half of a double tap
+  await app.doubleTap('button.share-row')
   await app.tap('撤销共享')
   await openShare(app)
   await app.sees('共享已失效')

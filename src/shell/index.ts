@@ -15,6 +15,7 @@ import { initOptionPicker } from './frame/option-picker'
 import { retryFailedReads } from './frame/parts'
 import { initDoubleTaps } from './frame/touch/double-tap'
 import { initPathBubble } from './frame/touch/path-bubble'
+import { initUnreadDanger } from './frame/touch/unread-danger'
 import { initHost } from './host'
 import { onReachChange } from './sync/reach'
 import { initReadMarks } from './sync/read-marks'
@@ -28,6 +29,7 @@ export function initShell(): void {
   initBusy()
   initNotices()
   initDoubleTaps()
+  initUnreadDanger()
   initDialog()
   initBack()
   initFocus()

@@ -75,7 +75,8 @@ export function showPendingSettingsNotice(root: HTMLElement, page: Page, options
     const text = cancelError || (record ? pendingText(record) : '')
     const bad = record?.status === 'failed' || cancelError !== ''
     const open = record?.status === 'pending' || record?.status === 'failed'
-    const button = { icon: 'x', title: '取消待生效设置', spinning: cancelling, click: cancel } as const
+    const title = '取消待生效设置'
+    const button = { icon: 'x', title, ends: true, spinning: cancelling, click: cancel } as const
     root.hidden = !text
     render(
       html`<div class="banner pending-settings ${bad ? 'bad' : ''}">

@@ -48,7 +48,7 @@ export function backgroundTaskToolbar(
       }) => html`<button id="tasks-${name}" type="button" aria-pressed=${name === active}
         ?disabled=${name === active} @click=${() => pages[name]()}>${icon(symbol)}${label}</button>`,
     )}</div>
-    ${iconButton({ id: clearId, icon: 'list-x', title: '清除已结束任务', click: clear })}
+    ${iconButton({ id: clearId, icon: 'list-x', title: '清除已结束任务', ends: true, click: clear })}
   </nav>`
 }
 
@@ -137,8 +137,9 @@ function taskView(task: NativeUploadTask, refresh: () => void) {
     await cancelled.catch(error => toast(errorText(error)))
     refresh()
   }
+  const cancelling = status === 'cancelling'
   const cancelButton = () =>
-    iconButton({ icon: 'x', title: '取消此上传任务', spinning: status === 'cancelling', click: cancel })
+    iconButton({ icon: 'x', title: '取消此上传任务', ends: true, spinning: cancelling, click: cancel })
   const measured = running && percent !== undefined
 
   return html`<article class="sheet card upload-task">

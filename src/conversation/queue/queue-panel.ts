@@ -77,6 +77,7 @@ function editHeader(sid: string) {
       icon: conflict ? 'info' : 'undo-2',
       title: conflict ? '查看编辑状态' : '取消编辑',
       name: 'queue-edit-cancel',
+      ends: !conflict,
       small: true,
       click: cancelEdit,
     },
@@ -101,7 +102,16 @@ function rowView(row: QueueRow, position: number, edited: boolean) {
     work: (event: Event, row: QueueEntry) => void,
   ) => {
     const click = (event: Event) => host && work(event, host)
-    return iconButton({ name, title, icon: symbol, disabled: !host || locked || !usable, click, small: true })
+    const disabled = !host || locked || !usable
+    return iconButton({
+      name,
+      title,
+      icon: symbol,
+      disabled,
+      click,
+      small: true,
+      ends: name === 'queue-cancel',
+    })
   }
   const waits = status === 'queued'
   const leaves = status === 'sending' || status === 'interrupting'

@@ -127,6 +127,7 @@ function runtimeEntries(page: Page, session: SessionState): MenuEntry[] {
       id: 'menu-reconnect',
       icon: 'rotate-cw',
       text: restart,
+      ends: true,
       hidden: temporary,
       ...hostAction(page, () => changeRuntime(sid, 'restart')),
     },

@@ -95,6 +95,7 @@ export function threadImport(page: Page, thread: NativeThread, agent: AgentKind,
         ${commandButton({
           id: 'native-takeover',
           text: '中断并接管',
+          ends: true,
           disabled: isBlocked() || !ticked.interrupt,
           click: interrupt,
         })}

@@ -59,6 +59,7 @@ function showCodexGoal(sid: string, goal: SessionGoal): void {
           id: 'finish-goal',
           text: '标记目标已完成',
           icon: 'circle-check',
+          ends: true,
           disabled,
           click: event => request(event, 'complete'),
         })}

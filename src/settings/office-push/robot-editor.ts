@@ -4,6 +4,7 @@ import { errorText } from '../../shell/errors'
 import { choiceField, optionsOf } from '../../shell/frame/fields'
 import { toast } from '../../shell/frame/notices'
 import { commandButton, errorLine } from '../../shell/frame/parts'
+import { keyed } from '../../shell/frame/repeat'
 import { guardWriting } from '../../shell/frame/unsaved'
 import { messageId } from '../../shell/text'
 import type { ProjectRecord } from '../../shell/types'
@@ -92,7 +93,7 @@ export function robotEditor({ robot, signal, draw, isOpen, close }: Editing) {
         ${commandButton({ text: '取消', disabled, click: () => close(false) })}
         ${commandButton({ text: '保存', primary: true, disabled, spinning: running === 'save' })}
       </div>
-      ${robot ? removal : nothing}`
+      ${robot ? keyed(removalAsked, removal) : nothing}`
   }
 
   return (projects: ProjectRecord[]) => {

@@ -14,6 +14,8 @@ interface IconButton {
   name?: string
   small?: boolean
   danger?: boolean
+  /** It isn't red, but stops, deletes or revokes something: like a red one it takes no hasty press. */
+  ends?: boolean
   primary?: boolean
   disabled?: boolean
   /** Its work is under way, also work that no click has started: it turns, and can't be pressed. */
@@ -44,8 +46,10 @@ export function commandButton(button: CommandButton) {
     ?disabled=${button.disabled || button.spinning} @click=${button.click}>${buttonIcon(button)}${button.text}</button>`
 }
 
-function buttonClasses(kind: string, { small, danger, primary, name }: Partial<IconButton>): string {
-  return [kind, small && 'small', danger && 'danger', primary && 'primary', name].filter(Boolean).join(' ')
+function buttonClasses(kind: string, button: Partial<IconButton>): string {
+  const { small, danger, ends, primary, name } = button
+  const classes = [kind, small && 'small', danger && 'danger', ends && 'ends', primary && 'primary', name]
+  return classes.filter(Boolean).join(' ')
 }
 
 function buttonIcon({ icon: name, spinning }: Partial<IconButton>) {
@@ -77,7 +81,9 @@ export function loadMoreButton(button: Partial<CommandButton> & Required<Pick<Co
   return commandButton({ text: '加载更多', icon: 'chevrons-down', ...button, name: 'load-more' })
 }
 
-type Answer = Pick<IconButton, 'title' | 'label' | 'click' | 'id' | 'name' | 'disabled'> & { icon?: IconName }
+type Answer = Pick<IconButton, 'title' | 'label' | 'click' | 'id' | 'name' | 'ends' | 'disabled'> & {
+  icon?: IconName
+}
 
 interface ConfirmLook {
   /** The answers show their titles, below the question: for what a bare symbol can't tell. */

@@ -199,7 +199,8 @@ test('GitHub: an identity, one key for good, a block that leaves other hosts alo
 function dockerHost() {
   const host = scratchHost()
   const file = host.write('shop/compose.yaml', 'services:\r\n  web: {}\r\n')
-  const row = ['c0ffee', 'shop-web-1', 'nginx', 'running', 'Up 2 hours', '', 'shop', 'web', '/srv/shop']
+  const container = ['c0ffee', 'shop-web-1', 'nginx', 'running', 'Up 2 hours', '']
+  const row = [...container, 'shop', 'web', '/srv/shop', '/srv/shop/a.env,/srv/b.env']
   const script = `case "$*" in
     --version | info*) echo 27.3.1;;
     ps*) echo '${row.join('\t')}';;
@@ -240,11 +241,43 @@ test('Docker does only known things to what it has listed itself', async () => {
     services: ['db', 'web'],
     containers: [{ Service: 'web' }],
   })
+  const started = `--env-file /srv/shop/a.env --env-file /srv/b.env --project-directory /srv/shop --file ${file}`
   expect(host.calls(/^(?!docker (--version|info|ps|compose (ls|version)|.*--services))./)).toEqual([
     'docker restart c0ffee',
-    `docker compose --project-name shop --project-directory /srv/shop --file ${file} up --detach -- db`,
+    `docker compose --project-name shop ${started} config --quiet`,
+    `docker compose --project-name shop ${started} up --detach -- db`,
     'docker compose --project-name shop down',
   ])
+})
+
+test('a project is not deployed without the settings that it was started with', async () => {
+  const { host, script, docker } = dockerHost()
+  const unset = (name: string) => `level=warning msg="The \\"${name}\\" variable is not set. Defaulting to …"`
+  const cases: [says: string, code: number, does: 'start' | 'up' | undefined, tells: string][] = [
+    [
+      `${unset('KEY')}\n${unset('DATA')}`,
+      0,
+      'start',
+      '没有重新部署，只按原样启动了现有容器。缺少变量 KEY、DATA，',
+    ],
+    ['required variable KEY is missing a value: set it', 15, 'start', '缺少变量 KEY，请写入 /srv/b.env'],
+    ["Couldn't find env file: /srv/b.env", 1, 'start', '缺少文件 /srv/b.env，'],
+    ['env file /srv/web.env not found: stat', 14, 'start', '缺少文件 /srv/web.env，'],
+    ['yaml: line 3: mapping values', 15, undefined, '没有部署，Compose 文件未通过检查：yaml: line 3'],
+    ['the attribute `version` is obsolete', 0, 'up', ''],
+  ]
+  for (const [says, code, does, tells] of cases) {
+    const complaint = host.write('complaint', says)
+    host.standIn('docker', `case "$*" in *--quiet) cat '${complaint}' >&2; exit ${code};; esac\n${script}`)
+    const { message, error } = await docker({
+      operation: 'project',
+      project: 'shop',
+      service: '',
+      verb: 'up',
+    })
+    expect(message ?? error ?? '').toContain(tells)
+    expect(host.calls(/ (up|start)\b/)[0]?.match(/ (up|start)\b/)?.[1], says).toBe(does)
+  }
 })
 
 test('an ordinary user goes through sudo where it must be, and is refused without it', async () => {

@@ -2,6 +2,8 @@
 
 import hashlib
 import json
+import os
+import re
 from pathlib import Path
 
 COMPOSE_FILE_LIMIT = 1024 * 1024
@@ -32,16 +34,56 @@ def drive_project(docker, project, body):
     service = body.get('service')
     verb = checked_verb(body, 'up', 'stop', 'restart', *([] if service else ['down']))
     require(not service or service in compose_detail(docker, project)['services'], '此编排没有这个服务')
+    reply = {'ok': True}
     if verb == 'up':
-        words = compose_words(project, project_containers(docker, project)) + ['up', '--detach']
+        missing = deploy_project(docker, project, service)
+        if missing:
+            reply['message'] = f'没有重新部署，只按原样启动了现有容器。{missing}'
     else:
-        # By name alone, so that a project whose file is broken or gone can still be stopped.
-        words = ['compose', '--project-name', project['Name'], verb]
-    docker.run(words + (['--', service] if service else []), 900)
-    reply = {'ok': True, 'docker': docker.report()}
+        drive_containers(docker, project, verb, service)
+    reply['docker'] = docker.report()
     if verb != 'down':
         reply['composeDetail'] = compose_detail(docker, project)
     return reply
+
+
+def deploy_project(docker, project, service):
+    """Deploys a project as it was started. What it lacks for that is returned, and its containers only started:
+    Compose would make them anew with blank values, and so without their passwords and their data."""
+    containers = project_containers(docker, project)
+    require(containers, '编排已没有容器，请刷新 Docker 状态')
+    if not on_windows():
+        os.environ['PWD'] = containers[0]['Folder']  # a file may ask for it, and that is where the user stood
+    words = compose_words(project, containers)
+    check = attempt(docker.command + words + ['config', '--quiet'], 60)
+    missing = missing_settings(check.errors, containers)
+    if missing:
+        known = [row['Service'] for row in containers]
+        require(not service or service in known, f'没有部署，此服务还没有容器。{missing}')
+        drive_containers(docker, project, 'start', service)
+        return missing
+    require(check.code == 0, f'没有部署，Compose 文件未通过检查：{last_line(check.errors)[:300]}')
+    docker.run(words + ['up', '--detach'] + service_words(service), 900)
+
+
+def missing_settings(warnings, containers):
+    """What Compose misses of the settings that the user had given it, and where they belong."""
+    files = re.findall(r'env file:? (.+?)(?: not found.*)?$', warnings, re.M)
+    if files:
+        return f'缺少文件 {"、".join(files)}，请放回后再部署'
+    names = re.findall(r'(?:The |required variable )\W*(\w+)\W* (?:variable is not set|is missing)', warnings)
+    if names:
+        place = (env_files(containers) or [str(Path(containers[0]['Folder'], '.env'))])[-1]
+        return f'缺少变量 {"、".join(dict.fromkeys(names))}，请写入 {place} 后再部署'
+
+
+def drive_containers(docker, project, verb, service):
+    """By name alone, so that a project whose file is broken or gone can still be stopped."""
+    docker.run(['compose', '--project-name', project['Name'], verb] + service_words(service), 900)
+
+
+def service_words(service):
+    return ['--', service] if service else []
 
 
 def compose_projects(docker):
@@ -73,8 +115,10 @@ def compose_document(path):
 
 
 def compose_words(project, containers):
-    """Names a project as it was started: its relative paths and its .env depend on the folder."""
+    """Names a project as it was started last: its relative paths and its .env depend on the folder."""
     words = ['compose', '--project-name', project['Name']]
+    for path in env_files(containers):
+        words += ['--env-file', path]
     if containers and containers[0]['Folder']:
         words += ['--project-directory', containers[0]['Folder']]
     for path in compose_files(project):
@@ -84,6 +128,11 @@ def compose_words(project, containers):
 
 def compose_files(project):
     return [path for path in project['ConfigFiles'].split(',') if path]
+
+
+def env_files(containers):
+    # Docker lists the newest container first. Those that a later start left alone know only the older files.
+    return [path for path in containers[0]['EnvFiles'].split(',') if path] if containers else []
 
 
 def project_containers(docker, project):

@@ -14,6 +14,7 @@ CONTAINER_COLUMNS = {
     'Project': '.Label "com.docker.compose.project"',
     'Service': '.Label "com.docker.compose.service"',
     'Folder': '.Label "com.docker.compose.project.working_dir"',
+    'EnvFiles': '.Label "com.docker.compose.project.environment_file"',
 }
 
 

@@ -1,11 +1,15 @@
 import { utils, type WorkSheet, write } from '@e965/xlsx'
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { assert, test } from 'vitest'
 import { readWorkbook, sheetPage, workbookFailure } from './sheet-page'
 
-/** The sheet after a round through its file. */
-function bookOf(sheet: WorkSheet) {
+/** The sheet after a round through its file, in which it may state another range than it has. */
+function bookOf(sheet: WorkSheet, range = sheet['!ref'] ?? 'A1') {
   const book = utils.book_new(sheet, '表')
-  return readWorkbook(new Uint8Array(write(book, { bookType: 'xlsx', type: 'array' })))
+  const parts = unzipSync(new Uint8Array(write(book, { bookType: 'xlsx', type: 'array' })))
+  const path = 'xl/worksheets/sheet1.xml'
+  const xml = strFromU8(parts[path]!).replace(/<dimension .*?>/, `<dimension ref="${range}"/>`)
+  return readWorkbook(zipSync({ ...parts, [path]: strToU8(xml) }))
 }
 
 test('a page holds what its cells show, also where rows are missing, and the merges that touch it', () => {
@@ -14,10 +18,10 @@ test('a page holds what its cells show, also where rows are missing, and the mer
     '!ref': 'A1:AN250',
     '!merges': merges,
     A1: { t: 'n', v: 0.183, z: '0.0%' },
+    B1: { t: 'z', f: 'SUM(A1)' }, // never calculated
     B3: { t: 's', v: '长'.repeat(10_001) },
     AN250: { t: 's', v: '末' },
   })
-  book.Sheets.表!['!data']![0]![1] = { t: 'n', f: 'SUM(A1)' }
 
   const first = sheetPage(book, { sheet: 0, row: Number.NaN, column: -1 })
   assert.deepEqual(
@@ -32,9 +36,9 @@ test('a page holds what its cells show, also where rows are missing, and the mer
   assert.throws(() => sheetPage(book, { sheet: 1, row: 0, column: 0 }), '工作表不存在')
 })
 
-test('an empty sheet has one cell, and a long one ends after 100,000 rows', () => {
-  const sizeOf = (sheet: WorkSheet) => {
-    const { rows, limited } = sheetPage(bookOf(sheet), { sheet: 0, row: 0, column: 0 })
+test('an empty sheet has one cell, and a long one ends after 100,000 rows, whatever range it states', () => {
+  const sizeOf = (sheet: WorkSheet, range?: string) => {
+    const { rows, limited } = sheetPage(bookOf(sheet, range), { sheet: 0, row: 0, column: 0 })
     return [rows, limited]
   }
   const down = (row: number) => ({
@@ -45,6 +49,8 @@ test('an empty sheet has one cell, and a long one ends after 100,000 rows', () =
   assert.deepEqual(sizeOf({}), [1, false])
   assert.deepEqual(sizeOf(down(100_000)), [100_000, false])
   assert.deepEqual(sizeOf(down(100_001)), [100_000, true])
+  assert.deepEqual(sizeOf(down(100_001), 'A1'), [100_000, true])
+  assert.deepEqual(sizeOf(down(250), 'A1:A2'), [250, false])
 })
 
 test('a text is no workbook, and a protected one is told as such', () => {

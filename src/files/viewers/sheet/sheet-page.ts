@@ -1,4 +1,4 @@
-import { type CellObject, read, utils, type WorkBook } from '@e965/xlsx'
+import { type CellObject, read, utils, type WorkBook, type WorkSheet } from '@e965/xlsx'
 import { type SheetPage, type SheetPlace, sheetPageColumns, sheetPageRows } from './sheet-messages'
 
 const sheetRowLimit = 100_000
@@ -6,21 +6,23 @@ const columnLimit = 16_384
 const longestText = 10_000
 const mostMerges = 3_200
 
-/** A ZIP archive, and the compound file of the old format. The package would read any text as a table. */
-const signatures = [
-  [0x50, 0x4b, 0x03, 0x04],
-  [0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1],
-]
+/** The package would read any text as a table. */
+const signatures = {
+  zip: [0x50, 0x4b, 0x03, 0x04],
+  /** The compound file of the old format. */
+  old: [0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1],
+}
 
 export function readWorkbook(bytes: Uint8Array): WorkBook {
   if (bytes.length > 12 * 2 ** 20) throw new Error('文件超过 12 MB 预览上限')
-  if (!signatures.some(signature => signature.every((byte, index) => bytes[index] === byte))) {
-    throw new Error('Excel 文件格式无效或已损坏')
-  }
+  const has = (signature: number[]) => signature.every((byte, index) => bytes[index] === byte)
+  const isZip = has(signatures.zip)
+  if (!isZip && !has(signatures.old)) throw new Error('Excel 文件格式无效或已损坏')
   const book = read(bytes, {
     type: 'array',
     dense: true,
-    sheetRows: sheetRowLimit,
+    sheetRows: sheetRowLimit + 1, // the one too many tells that there are more
+    sheetStubs: isZip, // else formulas without a stored result are left out; in old files it erases values
     cellFormula: true,
     cellHTML: false,
     cellStyles: false,
@@ -37,7 +39,7 @@ export function readWorkbook(bytes: Uint8Array): WorkBook {
 export function sheetPage(book: WorkBook, place: SheetPlace): SheetPage {
   const sheet = book.Sheets[book.SheetNames[place.sheet] ?? '']
   if (!sheet) throw new Error('工作表不存在')
-  const last = utils.decode_range(sheet['!fullref'] ?? sheet['!ref'] ?? 'A1').e
+  const last = lastCell(sheet)
   const rows = Math.min(sheetRowLimit, last.r + 1)
   const columns = Math.min(columnLimit, last.c + 1)
   const row = within(place.row, rows)
@@ -65,6 +67,17 @@ export function workbookFailure(error: unknown): string {
   return message || '工作簿无法解析'
 }
 
+/** Some programs state a smaller range than they have filled. */
+function lastCell(sheet: WorkSheet): { r: number; c: number } {
+  const last = utils.decode_range(sheet['!fullref'] ?? sheet['!ref'] ?? 'A1').e
+  const cells: CellObject[][] = sheet['!data'] ?? []
+  cells.forEach((row, r) => {
+    const c = row.findLastIndex(cell => cellText(cell))
+    if (c >= 0) Object.assign(last, { r: Math.max(last.r, r), c: Math.max(last.c, c) })
+  })
+  return last
+}
+
 const within = (wanted: number, count: number) => Math.max(0, Math.min(count - 1, Math.trunc(wanted) || 0))
 
 /** At most `length` numbers from `first` on, all below `end`. */
@@ -73,6 +86,8 @@ const stretch = (first: number, length: number, end: number) =>
 
 function cellText(cell: CellObject | undefined): string {
   if (!cell) return ''
-  const text = cell.w ?? (cell.v !== undefined ? utils.format_cell(cell) : cell.f ? `=${cell.f}` : '')
+  const { t, w, v, f } = cell
+  const isStored = t !== 'z' && v !== undefined // a formula that was never calculated comes with a false 0
+  const text = w ?? (isStored ? utils.format_cell(cell) : f ? `=${f}` : '')
   return String(text).slice(0, longestText)
 }

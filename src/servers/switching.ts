@@ -36,9 +36,9 @@ export async function activateServer(
   sessionId = '',
   action?: SidebarCreateAction,
 ): Promise<void> {
-  if (target) return
-  if (isSending()) return toast('请等待当前发送完成后切换服务器')
-  if (hasComposeDrafts()) return toast('请先保存或关闭 Compose 草稿')
+  if (target || holdsBackReload('切换服务器')) return
+  const leave = () => activateServer(id, view, sessionId, action)
+  if (!(hooks.leaveReaders?.(leave) ?? true)) return
   const shown = store.appView
   const mark = (server: string) => {
     target = server
@@ -56,6 +56,18 @@ export async function activateServer(
   // Without one, an action that an earlier page never got to is forgotten.
   writeTabText(actionKey, action ? JSON.stringify(action) : null)
   return reloadServerView(view, sessionId)
+}
+
+/**
+ * Asked before the native part goes on to what this page can't follow without a reload: whoever refused that
+ * then would be stranded. Tells the user what has to be finished first.
+ */
+export function holdsBackReload(what: string): boolean {
+  const obstacle = isSending()
+    ? `请等待当前发送完成后${what}`
+    : hasComposeDrafts() && '请先保存或关闭 Compose 草稿'
+  if (obstacle) toast(obstacle)
+  return Boolean(obstacle)
 }
 
 /** Never settles: nothing more is to happen on this page. */

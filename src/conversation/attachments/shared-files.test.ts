@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { hostWithLinks } from '../../../practice/harness/linked-files'
 import { startHost } from '../../../practice/host'
 import { practiceNative } from '../../../practice/native'
 import { openApp } from '../../../practice/open-app'
@@ -61,4 +62,28 @@ test('the dialog opens once, comes back from the folders, and gives the files up
   handleBack?.()
   assert.isFalse(app.find<HTMLDialogElement>('#modal').open)
   assert.isNull(native.sharedFiles)
+})
+
+test('a server chosen for them waits until the user has said what becomes of an edited file', async () => {
+  const host = hostWithLinks(['README.md'])
+  const native = practiceNative(host, { servers: [{ id: 'b', name: '备用' }] })
+  const app = await openApp(host, { session: 's1', native })
+  const chooseOther = async () => {
+    await Reflect.get(app.window, 'receiveSharedFiles')()
+    await app.choose('#share-server', '备用')
+    await app.sees('修改尚未保存')
+    assert.equal(native.profileId, 'phone')
+  }
+  await app.tap('README.md')
+  await app.tap('#reader-edit')
+  await app.type('#reader-editor', '还没保存')
+  native.sharedFiles = batch()
+
+  await chooseOther()
+  await app.tap('继续编辑')
+  assert.equal(app.find<HTMLTextAreaElement>('#reader-editor').value, '还没保存')
+  await chooseOther()
+  await app.restartsAfter(() => app.tap('放弃修改'))
+  assert.equal(native.profileId, 'b')
+  await app.sees('分享文件', '#modal-title')
 })

@@ -8,7 +8,7 @@ import { openServerPage } from '../../shell/server-page'
 import { isSending } from '../../shell/store'
 import { openForm } from '../form-page'
 import { profileAction, serverProfile } from '../profiles'
-import { reloadServerView } from '../switching'
+import { holdsBackReload, reloadServerView } from '../switching'
 
 export function deleteServer(id: string, back: () => void): void {
   const profile = serverProfile(id)
@@ -32,6 +32,7 @@ export function deleteServer(id: string, back: () => void): void {
       })}`,
     submit(event) {
       if (isSending()) return toast('请等待当前发送完成')
+      if (id === activeServerProfile && holdsBackReload('删除服务器')) return undefined
       return page.change(event, () => reloadIfActive(id, profileAction('delete', { id })), openServerPage)
     },
   })
@@ -45,7 +46,7 @@ export function pairProfile(id: string): void {
   const form = { code: '' }
 
   function change(event: Event, what: string, action: () => Promise<void>): unknown {
-    if (id === activeServerProfile && isSending()) return toast(`请等待当前发送完成后${what}`)
+    if (id === activeServerProfile && holdsBackReload(what)) return undefined
     return page.change(event, () => reloadIfActive(id, action()), openServerPage)
   }
 

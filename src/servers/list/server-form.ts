@@ -6,10 +6,10 @@ import { toast } from '../../shell/frame/notices'
 import { commandButton } from '../../shell/frame/parts'
 import { activeServerProfile } from '../../shell/host'
 import { openServerPage } from '../../shell/server-page'
-import { isSending, store } from '../../shell/store'
+import { store } from '../../shell/store'
 import { openForm, portRange } from '../form-page'
 import { defaultAgentPort, profileAction, serverProfile } from '../profiles'
-import { reloadServerView } from '../switching'
+import { holdsBackReload, reloadServerView } from '../switching'
 
 /** The form as it is typed. */
 type Typed = Omit<ProfileForm, 'port' | 'agentPort'> & { port: string; agentPort: string }
@@ -37,7 +37,7 @@ export function editServer(id = ''): void {
     fields,
     buttons: () => commandButton({ id: 'profile-save', text: '保存服务器', icon: 'check', primary: true }),
     submit(event) {
-      if (id === activeServerProfile && isSending()) return toast('请等待当前发送完成后编辑服务器')
+      if (id === activeServerProfile && holdsBackReload('编辑服务器')) return undefined
       return page.change(event, () => saveServer(checked(form)), showSaved)
     },
   })

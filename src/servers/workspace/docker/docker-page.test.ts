@@ -29,7 +29,13 @@ test("a Compose draft outlasts leaving the page, and is saved with the file's ow
   await app.sees('请先保存或关闭 Compose 草稿', '#toast')
   assert.isFalse(app.window.dispatchEvent(new Event('beforeunload', { cancelable: true })), 'a reload asks')
   const asked = native.called('remoteSetup').length
-  await tapThrough(app, '#setup-back', 'Docker 管理')
+  await tapThrough(app, '#setup-back', '#setup-back')
+  await chooseFromMenu(app, 'phone', '编辑') // what it saves may need a reload
+  await app.tap('#profile-save')
+  assert.isEmpty(native.called('profiles save'))
+  await app.tap('#close-modal')
+  await chooseFromMenu(app, 'phone', '高级')
+  await tapThrough(app, 'Docker 管理')
   assert.lengthOf(native.called('remoteSetup'), asked)
 
   native.fail('remoteSetup phone docker', '磁盘已满')

@@ -10,7 +10,8 @@ import { store } from '../shell/store'
 import { scrollback } from './flood'
 import { pasteText, takeInput } from './page/input'
 import { blocks, fitTerminal, terminalTheme } from './page/surface'
-import { errorLine, startPump, writeOutput } from './pump'
+import { showTerminalLink } from './page/terminal-sheets'
+import { errorLine, replayOutput, startPump } from './pump'
 import {
   activeItem,
   addTerminal,
@@ -35,12 +36,7 @@ export function createTerminal(info: SshChannelInfo): DrawnTerminal {
 export function restoreEmulator(record: TerminalItem): void {
   const item = openEmulator(record)
   const { data = '' } = bridgeRecord('sshSnapshot', item.id)
-  // The snapshot holds the questions that programs once asked. New answers would be typed into the shell.
-  item.replaying = true
-  writeOutput(item, data + errorLine(item.error), () => {
-    item.replaying = false
-    fitTerminal()
-  })
+  replayOutput(item, data + errorLine(item.error), fitTerminal)
 }
 
 const terminalFontSize = () => activeItem()?.term?.options.fontSize ?? 13
@@ -68,6 +64,7 @@ function openEmulator(record: TerminalItem): DrawnTerminal {
     theme: terminalTheme(),
     minimumContrastRatio: 4.5, // white, yellow and cyan can't be read on the light ground
     allowProposedApi: true,
+    linkHandler: { activate: (_event, address) => showTerminalLink(address) },
   })
   const fit = new FitAddon()
   term.loadAddon(fit)

@@ -11,7 +11,15 @@ let timer: ReturnType<typeof setInterval> | undefined
 
 /** It runs until the last terminal is closed. */
 export function startPump(): void {
-  if (globalThis.Native?.sshRead) timer ??= setInterval(pumpTerminalOutput, pumpStep)
+  if (!globalThis.Native?.sshRead || timer) return
+  timer = setInterval(pumpTerminalOutput, pumpStep)
+  for (const change of ['visibilitychange', 'appforegroundchange'])
+    document.addEventListener(change, noteRest)
+}
+
+/** While nobody looks, nothing is read. */
+function noteRest(): void {
+  if (!isAppForeground()) for (const item of terminals.values()) item.rested = true
 }
 
 function pumpTerminalOutput(): void {
@@ -33,16 +41,30 @@ function pumpTerminalOutput(): void {
 function read(item: DrawnTerminal, now: number): void {
   const { data, state, error } = bridgeRecord('sshRead', item.id)
   if (data) {
-    writeOutput(item, data)
+    if (item.rested) replayOutput(item, data)
+    else writeOutput(item, data)
     item.lastOutputAt = now
   }
+  item.rested = false
   if (!state || state === item.state) return
   item.state = state
   if (error) item.term.write(errorLine(error))
   terminalsChanged()
 }
 
-export function writeOutput(item: DrawnTerminal, text: string, parsed?: () => void): void {
+/**
+ * Writes output that has lain for a while. It holds questions of programs, which another tab has answered or nobody
+ * waits for any more: a new answer would be typed into the shell.
+ */
+export function replayOutput(item: DrawnTerminal, text: string, parsed?: () => void): void {
+  item.replaying = true
+  writeOutput(item, text, () => {
+    item.replaying = false
+    parsed?.()
+  })
+}
+
+function writeOutput(item: DrawnTerminal, text: string, parsed?: () => void): void {
   item.parsing = true
   // Two screens more than the history: the cursor may have to cross one first.
   item.term.write(withoutFlood(text, scrollback + 2 * item.term.rows), () => {

@@ -46,6 +46,13 @@ test('a trusted server takes keys, the Ctrl latch and pastes, until its line is 
   await app.waitFor(() => shell.received === '你好\x03c\x1b[A')
   assert.isTrue(app.document.activeElement?.matches('.xterm textarea'))
 
+  shell.print('\x1b[?1h应用') // less and htop ask for their own form of the cursor keys
+  await terminalShows(app, '应用')
+  shell.received = ''
+  await app.tap('向上')
+  assert.equal(shell.received, '\x1bOA')
+  shell.print('\x1b[?1l')
+
   shell.received = ''
   await userEvent.keyboard('{Tab}{Control>}{F6}{/Control}')
   assert.equal(app.document.activeElement?.id, 'nav-terminal')
@@ -123,7 +130,17 @@ test('after a reload every terminal is back with its text, once, and nothing is 
   await app.sees('练习服务器 · 3', '#terminal-tabs [aria-current]')
   assert.lengthOf(native.called('sshRead'), reads)
   assert.isTrue(machine.shells[3]!.closed)
-  assert.isFalse(machine.shells[2]!.closed)
+  const shown = machine.shells[2]!
+  assert.isFalse(shown.closed)
+
+  shown.received = ''
+  shown.print('\x1b[>c回来') // asked while nobody looked: an answer would come as typed text
+  app.window.setAppForeground(true)
+  await terminalShows(app, '回来')
+  app.find('.terminal-instance:not([hidden]) textarea').focus()
+  await typeText('x')
+  await app.waitFor(() => shown.received)
+  assert.equal(shown.received, 'x')
 })
 
 test('tmux sessions are attached by name or id, kept over a cut line, and ended only when asked', async () => {

@@ -28,8 +28,10 @@ export interface TerminalItem extends SshChannelInfo, Partial<Emulator> {
   nextReadAt?: number
   /** The emulator has not got through the last write yet. */
   parsing?: boolean
-  /** That write is the snapshot: what the emulator answers to it is old. */
+  /** That write is old output: what the emulator answers to it is dropped. */
   replaying?: boolean
+  /** The app has been in the background since the last read. */
+  rested?: boolean
   selectionMode?: boolean
   selectionHandles?: SelectionHandles
   /** Stops its long press and its fling. */
@@ -140,6 +142,12 @@ export function closeTerminals(matches: (item: TerminalItem) => boolean): number
 /** What is meant for a terminal that is not connected is dropped. */
 export function sendInput(item: TerminalItem, text: string): void {
   if (isConnected(item)) globalThis.Native?.sshInput?.(item.id, text)
+}
+
+/** Sends a key of our own. Cursor keys take the form that the program has asked for, as a keyboard's do. */
+export function sendKey(item: TerminalItem, bytes: string): void {
+  const { applicationCursorKeysMode } = item.term?.modes ?? {}
+  sendInput(item, applicationCursorKeysMode ? bytes.replace(/\[(?=[ABCD]$)/, 'O') : bytes)
 }
 
 /** Draws all that tells of the terminals. */

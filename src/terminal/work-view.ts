@@ -6,7 +6,7 @@ import {
   activeItem,
   closeTerminals,
   isConnected,
-  sendInput,
+  sendKey,
   type TerminalItem,
   terminalsChanged,
   workViewClass,
@@ -75,6 +75,6 @@ export function removeDeletedSessionTerminals(ids: string[]): void {
 export function sendWorkViewKey(bytes: string): void {
   if (!workViewShown()) return
   const item = activeItem()
-  if (belongsTo(item) && isConnected(item)) sendInput(item, bytes)
+  if (belongsTo(item) && isConnected(item)) sendKey(item, bytes)
   else toast('请等待当前会话终端连接')
 }

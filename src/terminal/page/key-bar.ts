@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { icon } from '../../shell/frame/icons'
-import { activeItem, isConnected, sendInput, terminalState } from '../terminals'
+import { activeItem, isConnected, sendKey, terminalState } from '../terminals'
 import { focusTerminalInput, setControlKey } from './input'
 import { scrollModeNames, showTerminalPaste, showTerminalScrollModes } from './terminal-sheets'
 
@@ -39,7 +39,7 @@ function key(face: unknown, title: string, bytes: string, place?: string) {
 function press(bytes: string): void {
   const item = activeItem()
   if (!item || !isConnected(item)) return
-  sendInput(item, bytes)
+  sendKey(item, bytes)
   focusTerminalInput()
 }
 

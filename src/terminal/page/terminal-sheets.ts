@@ -7,6 +7,7 @@ import { icon } from '../../shell/frame/icons'
 import { toast } from '../../shell/frame/notices'
 import { commandButton } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
+import { openOutside } from '../../shell/links'
 import { nativeCall } from '../../shell/transport'
 import { activeEmulator, activeItem, type ScrollMode, type TerminalItem, terminals } from '../terminals'
 import { focusTerminalInput, pasteText } from './input'
@@ -67,10 +68,29 @@ export function terminalConnectionOptions(item: TerminalItem): void {
   draw()
 }
 
+/** A program can give a link any words: where it leads is for the user to see. */
+export function showTerminalLink(address: string): void {
+  const follow = () => {
+    closeForGood()
+    openOutside(address)
+  }
+  openPage('terminal-link', '打开链接').draw(html`
+    <p class="mono terminal-fact">${address}</p>
+    <div class="dialog-actions">
+      ${commandButton({ text: '在浏览器打开', icon: 'external-link', primary: true, click: follow })}
+    </div>`)
+}
+
+/** Characters. */
+const longestPaste = 65_536
+
 export function showTerminalPaste(): void {
   const item = activeEmulator()
   if (!item) return
   const page = openPage('terminal-paste', '粘贴到终端')
+  const noteLength = () => {
+    page.part('terminal-paste-note').hidden = page.part('terminal-paste-text').value.length < longestPaste
+  }
 
   const paste = () => {
     const text = page.part('terminal-paste-text').value
@@ -82,12 +102,16 @@ export function showTerminalPaste(): void {
 
   page.draw(html`
     <label class="field">内容
-      <textarea id="terminal-paste-text" class="mono" rows="5" maxlength="65536" spellcheck="false"
-        autocapitalize="off" .value=${clipboardText()}></textarea>
+      <textarea id="terminal-paste-text" class="mono" rows="5" maxlength=${longestPaste} spellcheck="false"
+        autocapitalize="off" .value=${clipboardText().slice(0, longestPaste)} @input=${noteLength}></textarea>
     </label>
+    <p id="terminal-paste-note" class="field-note" role="status" hidden>
+      一次最多粘贴 65,536 个字符，后面的内容已截去，请核对末尾后再发送。
+    </p>
     <div class="dialog-actions">
       ${commandButton({ text: '粘贴', icon: 'clipboard-paste', primary: true, click: paste })}
     </div>`)
+  noteLength()
   // Without the phone's clipboard the person pastes into the field.
   if (!globalThis.Native?.clipboardText) page.part('terminal-paste-text').focus()
 }

@@ -69,6 +69,10 @@ function draw(): void {
         : html`<div class="empty">${icon('folder')}<p>先连接 SSH 主机，即可浏览文件。</p></div>`
     }`
   render(view, $('ssh-file-workspace'))
+  // On a phone a field shows a few letters of the path: its end tells the folders apart.
+  for (const field of $('ssh-file-workspace').querySelectorAll('form .search')) {
+    if (field !== document.activeElement) field.scrollLeft = field.scrollWidth
+  }
 }
 
 function paneView(pane: SshFilePane) {

@@ -15,16 +15,26 @@ const modeChange = /\x1b\[\?([\d;]+)([hl])/g
 const escapeSequence = /\x1b(?:\[[0-?]*[ -/]*[@-~]|[\]P_^X][^\x07\x1b]*(?:\x07|\x1b\\)|[ -/]*[0-~])/y
 // biome-ignore-end lint/suspicious/noControlCharactersInRegex: see above
 
+/** 'h' or 'l' by mode, in the order of their last change: some modes switch each other off. */
+type Modes = Map<string, string>
+
+const fullScreenModes = ['47', '1047', '1049']
+
 /** The end of a channel's output. The core keeps one, and so does each page. */
 export class Output {
   #text = ''
   #dropped = 0
-  /** 'h' or 'l' by mode, in the order of their last change: some modes switch each other off. */
-  #modes = new Map<string, string>()
+  #modes: Modes = new Map()
 
   /** Of all characters so far. */
   get count(): number {
     return this.#dropped + this.#text.length
+  }
+
+  /** A program has the screen to itself. It draws only what changes: what was dropped, it won't repeat. */
+  get fullScreen(): boolean {
+    const modes = noteModes(new Map(this.#modes), this.#text)
+    return [...modes].findLast(([mode]) => fullScreenModes.includes(mode))?.[1] === 'h'
   }
 
   append(text: string): void {
@@ -35,7 +45,7 @@ export class Output {
   /** Takes a piece of another `Output`. What it has already, it leaves out. */
   take({ from, text, modes = '' }: OutputPiece): void {
     if (from > this.count) {
-      this.#noteModes(this.#text + modes)
+      noteModes(this.#modes, this.#text + modes)
       this.#text = ''
       this.#dropped = from
     }
@@ -52,19 +62,20 @@ export class Output {
   #trim(): void {
     if (this.#text.length <= keptOutput) return
     const cut = wholeCut(this.#text, this.#text.length - keptOutput)
-    this.#noteModes(this.#text.slice(0, cut))
+    noteModes(this.#modes, this.#text.slice(0, cut))
     this.#text = this.#text.slice(cut)
     this.#dropped += cut
   }
+}
 
-  #noteModes(dropped: string): void {
-    for (const [, modes = '', state = ''] of dropped.matchAll(modeChange)) {
-      for (const mode of modes.split(';').filter(mode => mode && mode.length <= 4)) {
-        this.#modes.delete(mode)
-        this.#modes.set(mode, state)
-      }
+function noteModes(modes: Modes, text: string): Modes {
+  for (const [, changed = '', state = ''] of text.matchAll(modeChange)) {
+    for (const mode of changed.split(';').filter(mode => mode && mode.length <= 4)) {
+      modes.delete(mode)
+      modes.set(mode, state)
     }
   }
+  return modes
 }
 
 /** The first place from `at` on that lies neither in an escape sequence nor in a surrogate pair. */

@@ -12,6 +12,8 @@ export interface CoreCalls extends Calls {
 export interface CoreCommands extends Commands {
   /** From now on the page is sent what follows this count of a channel's output. */
   followOutput(channel: string, count: number): void
+  /** The page has missed some output. A full-screen program is made to draw its screen anew. */
+  redrawScreen(channel: string): void
   /** The same, at once. */
   outputAfter(channel: string, count: number): OutputPiece
   focusChanged(focused: boolean): void

@@ -3,6 +3,7 @@ import { startHost } from '../../practice/host'
 import { practiceNative } from '../../practice/native'
 import { type App, openApp } from '../../practice/open-app'
 import type { Calls, SshChannelInfo } from '../../src/shell/bridge'
+import { keptOutput } from '../core/output'
 import type { PageWindow } from './link'
 
 /** Calls the bridge object as the app does, and takes the reply before the app would drop it. */
@@ -51,9 +52,10 @@ test('saving takes the last part of a name and overwrites nothing', async () => 
 test('snapshot and reads of a terminal neither overlap nor leave anything out', async () => {
   const { native, app } = await openDesktop()
   let print = (_text: string) => {}
+  const heights: number[] = []
   native.machine('phone').terminal.shell = async ({ output }) => {
     print = output
-    return { write() {}, resize() {}, close() {} }
+    return { write() {}, resize: (_columns, rows) => heights.push(rows), close() {} }
   }
   // The app's own terminals must not read it first.
   const bridge = () => native.attach(app.window)
@@ -68,6 +70,12 @@ test('snapshot and reads of a terminal neither overlap nor leave anything out', 
   print('三')
   assert.equal(await app.waitFor(() => read(second)), '三')
   assert.equal(read(), '二三')
+
+  // More than is kept: a full-screen program draws only what changes, and must begin anew.
+  print(`\x1b[?1049h${'.'.repeat(3 * keptOutput)}`)
+  await app.waitFor(read)
+  await app.waitFor(() => heights.length > 1)
+  assert.deepEqual(heights, [23, 24])
 })
 
 test('an answer that comes while the tab is not looked at is a notification, which opens its session', async () => {

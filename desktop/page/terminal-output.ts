@@ -2,21 +2,34 @@ import type { SshChannelInfo } from '../../src/shell/bridge'
 import { Output } from '../core/output'
 import type { PageFamily } from './operations'
 
+interface Followed {
+  output: Output
+  read: number
+  redraw?: ReturnType<typeof setTimeout>
+}
+
+/** Reads that skip nothing for this long have caught up with a flood. */
+const caughtUp = 500
+
 /** The page's copy of each terminal's output, so that a read never has to wait. */
 export const terminalOutput: PageFamily = link => {
-  const followed = new Map<string, { output: Output; read: number }>()
+  const followed = new Map<string, Followed>()
   const channels = () => link.getters.sshSessions as SshChannelInfo[]
 
   function follow(channel: string, output = new Output()) {
-    const copy = { output, read: 0 }
+    const copy: Followed = { output, read: 0 }
     followed.set(channel, copy)
     link.command('followOutput', channel, output.count)
     return copy
   }
 
-  function unread(copy: { output: Output; read: number }): string {
+  function unread(channel: string, copy: Followed): string {
     const { modes = '', text } = copy.output.after(copy.read)
     copy.read = copy.output.count
+    if (modes) {
+      clearTimeout(copy.redraw)
+      copy.redraw = setTimeout(() => followed.has(channel) && link.command('redrawScreen', channel), caughtUp)
+    }
     return modes + text
   }
 
@@ -36,13 +49,13 @@ export const terminalOutput: PageFamily = link => {
       sshSnapshot(channel) {
         const output = followed.get(channel)?.output ?? new Output()
         output.take(link.block('outputAfter', channel, output.count))
-        return JSON.stringify({ data: unread(follow(channel, output)) })
+        return JSON.stringify({ data: unread(channel, follow(channel, output)) })
       },
 
       sshRead(channel) {
         const info = channels().find(({ id }) => id === channel)
         if (!info) return JSON.stringify({ state: 'disconnected' })
-        const data = unread(followed.get(channel) ?? follow(channel))
+        const data = unread(channel, followed.get(channel) ?? follow(channel))
         // Without the process nothing that is typed arrives.
         return JSON.stringify(
           link.lost ? { data, state: 'reconnecting' } : { data, state: info.state, error: info.error },

@@ -169,6 +169,14 @@ export function terminals({ servers, logins, pages, changed }: Ground): Family {
       sshBindSession: (_page, channel, sid) => change(terminalOf(channel), { sessionId: sessionId(sid) }),
       sshBindTmux: (_page, channel, target) =>
         change(terminalOf(channel), { tmuxTarget: tmuxTarget(target) }),
+      redrawScreen(_page, channel) {
+        const terminal = terminalOf(channel)
+        const { info, output, shell } = terminal
+        if (!output.fullScreen) return
+        // Programs draw everything when their size changes, and pass over a change that is gone again at once.
+        shell?.resize(info.columns, info.rows - 1 || 2)
+        setTimeout(() => terminal.shell?.resize(info.columns, info.rows), 300)
+      },
       followOutput: (page, channel, from) => feed.follow(page, channel, count(from)),
     },
 

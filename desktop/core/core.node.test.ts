@@ -7,6 +7,7 @@ import { profileOf, type ServerSeed } from '../../practice/machine/seed'
 import { bareServer, windowsServer } from '../../practice/machine/seeds'
 import type { ProfileForm, ServerProfile } from '../../src/shell/bridge'
 import { createCore } from './core'
+import { Failure } from './failure'
 import { isQuiet } from './notice-settings'
 
 afterEach(() => void vi.useRealTimers())
@@ -127,6 +128,23 @@ test('a refused login rests until the server is saved or the user asks, so that 
 
   await page.save({ id: 'a', password: 'right' })
   assert.equal((await page.call('serverProbe', 'a')).agent, 'online')
+})
+
+test('a deletion that has stopped halfway says so, and where', async () => {
+  const { page, machine } = startCore({ id: 'a' })
+  const { files } = machine
+  const { removeFolder } = files
+  const root = await files.resolve('.')
+  for (const name of ['g', 'g/inner']) await files.makeFolder(`${root}/${name}`)
+  async function removeWithout(kept: string): Promise<unknown> {
+    files.removeFolder = async path => {
+      if (path === `${root}/${kept}`) throw new Failure('没有权限')
+      return removeFolder(path)
+    }
+    return page.call('sshFiles', 'a', { action: 'delete', path: 'g', recursive: true })
+  }
+  await expect(removeWithout('g/inner')).rejects.toThrow(/^没有权限$/)
+  await expect(removeWithout('g')).rejects.toThrow(`删除不完整，停在 ${root}/g：没有权限`)
 })
 
 test('a bare host is trusted, gets its tools and a connector, and the page never sees the token', async () => {

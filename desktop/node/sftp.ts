@@ -2,6 +2,7 @@ import { pipeline } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
 import type { FileEntryWithStats, SFTPWrapper, Stats } from 'ssh2'
 import { Failure, lineFailure } from '../core/failure'
+import { legible } from '../core/families/ssh-files'
 import type { FileFacts, Machine, MachineFiles } from '../core/platform'
 import type { Line } from './ssh-line'
 
@@ -78,7 +79,7 @@ export function sftpOf(line: Line): Pick<Machine, 'files' | 'authorize'> {
       )
     },
     async copyLink(link, target) {
-      const says = await ask<string>((sftp, done) => sftp.readlink(link, done))
+      const says = legible(await ask<string>((sftp, done) => sftp.readlink(link, done)))
       await ask((sftp, done) => sftp.symlink(says, target, done))
     },
     remove: path => ask((sftp, done) => sftp.unlink(path, done)),

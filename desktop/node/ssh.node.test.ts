@@ -152,6 +152,31 @@ test('files are listed, copied and deleted without ever following a link', async
   ])
 })
 
+test('a change that would be cut short is refused first, and one that was says so', async () => {
+  const { sshd, page, id } = await onOpenSsh()
+  const at = (path: string) => join(sshd.home, path)
+  const change = (action: SshFileRequest['action'], path: string, target?: string) =>
+    page.call('sshFiles', id, { action, path, target, recursive: action === 'delete' })
+  const notUtf8 = Buffer.from([0xff])
+  fs.mkdirSync(at('g/inner'), { recursive: true })
+  for (const name of ['g/file', 'a\ufffd']) fs.writeFileSync(at(name), '')
+  for (const name of ['g/inner/', 'a']) fs.writeFileSync(Buffer.concat([Buffer.from(at(name)), notUtf8]), '')
+
+  for (const path of ['a\ufffd', 'g']) {
+    await expect(change('delete', path)).rejects.toThrow('不是 UTF-8 编码')
+    await expect(change('copy', path, 'copy')).rejects.toThrow('不是 UTF-8 编码')
+  }
+  assert.deepEqual(fs.readdirSync(at('g')), ['file', 'inner'])
+  await expect(change('rename', 'g', '/dev/vantle')).rejects.toThrow('另一个文件系统')
+  await change('rename', 'g', '改名')
+  const left = fs.readdirSync(sshd.home).filter(name => !name.startsWith('.'))
+  assert.sameMembers(left, ['改名', 'a\ufffd', 'a\ufffd'])
+
+  fs.mkdirSync(at('links'))
+  fs.symlinkSync(notUtf8, at('links/link'))
+  await expect(change('copy', 'links', 'half')).rejects.toThrow(`复制不完整，停在 ${at('links/link')}`)
+})
+
 test('a connector is reached through the tunnel, and a forward comes back on its port', async () => {
   const { sshd, page, id } = await onOpenSsh()
   const large = '数据'.repeat(500_000)

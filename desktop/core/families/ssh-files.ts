@@ -61,13 +61,16 @@ const actions: Record<SshFileRequest['action'], Action> = {
 
   async rename(files, path, { target }) {
     const { from, to } = await journey(files, path, target)
-    await files.rename(from, to)
+    await files.rename(from, to).catch(error => {
+      if (folderOf(from) === folderOf(to) || error.code !== 'FileFailure') throw error
+      throw new Failure('移动未完成，目标可能在另一个文件系统上。请先复制，核对后再删除原件', error.code)
+    })
     return {}
   },
 
   async copy(files, path, { target }) {
     const { from, to, facts } = await journey(files, path, target)
-    await copy(files, from, to, facts)
+    await copy(files, await wholeOf(files, from, facts), to)
     return {}
   },
 
@@ -75,20 +78,27 @@ const actions: Record<SshFileRequest['action'], Action> = {
     const path = await itself(files, typed)
     const facts = await existing(files, path)
     if (facts.kind === 'folder' && recursive !== true) await files.removeFolder(path)
-    else await remove(files, path, facts)
+    else await remove(files, await wholeOf(files, path, facts))
     return {}
   },
 }
 
 const pathOf = (path: unknown) => matching(path, '路径', /^[^\0]{1,4096}$/)
 const inside = (folder: string, name: string) => `${folder.replace(/\/$/, '')}/${name}`
+const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
 const byName = new Intl.Collator('zh', { numeric: true }).compare
 
 /** The absolute path of the entry that a path names, also where that is a link, or is not there. */
 async function itself(files: MachineFiles, path: string): Promise<string> {
   const [, folder = '', name = ''] = /^(.*\/)?([^/]+)\/*$/s.exec(path) ?? []
   if (!isName(name)) throw new Failure('不能对这个路径执行此操作，请选择目录中的一项')
-  return inside(await files.resolve(folder || '.'), name)
+  return legible(inside(await files.resolve(legible(folder) || '.'), name))
+}
+
+/** A name that is not UTF-8 arrives with signs in place of its bytes, and would go back as another name. */
+export function legible(path: string): string {
+  if (!path.includes('\ufffd')) return path
+  throw new Failure(`${path} 的名称不是 UTF-8 编码，无法在这里更改，请在终端中操作`)
 }
 
 const isName = (name: string) => !/^\.{0,2}$|\//.test(name)
@@ -117,25 +127,58 @@ async function journey(files: MachineFiles, path: string, target: unknown) {
   return { from, to, facts }
 }
 
-async function copy(files: MachineFiles, from: string, to: string, { kind, mode }: FileFacts): Promise<void> {
-  if (kind === 'file') return files.copyFile(from, to, mode)
-  if (kind === 'link') return files.copyLink(from, to)
-  if (kind === 'other') throw new Failure(`${from} 不是普通文件，复制到这里为止，请刷新目录核对`)
-  const entries = await entriesOf(files, from)
-  await files.makeFolder(to, mode | 0o700)
-  for (const entry of entries) await copy(files, inside(from, entry.name), inside(to, entry.name), entry)
+type Part = FileFacts & { path: string }
+
+/** An entry and all that lies in it, each folder before its content. Who changes many, first knows them all. */
+async function wholeOf(files: MachineFiles, path: string, facts: FileFacts): Promise<Part[]> {
+  const parts: Part[] = [{ path, ...facts }]
+  for (const { path, kind } of parts) {
+    if (kind !== 'folder') continue
+    for (const { name, ...facts } of await entriesOf(files, path)) {
+      parts.push({ path: legible(inside(path, name)), ...facts })
+    }
+  }
+  return parts
 }
 
-async function remove(files: MachineFiles, path: string, { kind }: FileFacts): Promise<void> {
-  if (kind !== 'folder') return files.remove(path)
-  const entries = await entriesOf(files, path)
-  // Each costs a round trip, so the files of a folder go together.
-  await Promise.all(
-    entries.filter(({ kind }) => kind !== 'folder').map(({ name }) => files.remove(inside(path, name))),
-  )
-  for (const entry of entries)
-    if (entry.kind === 'folder') await remove(files, inside(path, entry.name), entry)
-  await files.removeFolder(path)
+async function copy(files: MachineFiles, parts: Part[], target: string): Promise<void> {
+  const [root] = parts as [Part]
+  const odd = parts.find(({ kind }) => kind === 'other')
+  if (odd) throw new Failure(`${odd.path} 不是普通文件，没有复制任何内容`)
+  for (const { path, kind, mode } of parts) {
+    const to = target + path.slice(root.path.length)
+    try {
+      if (kind === 'folder') await files.makeFolder(to, mode | 0o700)
+      else if (kind === 'link') await files.copyLink(path, to)
+      else await files.copyFile(path, to, mode)
+    } catch (error) {
+      throw (await files.facts(target)) ? halfDone('复制', path, error) : error
+    }
+  }
+}
+
+async function remove(files: MachineFiles, parts: Part[]): Promise<void> {
+  let begun = false
+  async function removeAll(some: Part[], work: (path: string) => Promise<void>): Promise<void> {
+    const outcomes = await Promise.allSettled(some.map(({ path }) => work(path)))
+    begun ||= outcomes.some(({ status }) => status === 'fulfilled')
+    for (const [index, outcome] of outcomes.entries()) {
+      if (outcome.status === 'fulfilled') continue
+      throw begun ? halfDone('删除', some[index]!.path, outcome.reason) : outcome.reason
+    }
+  }
+
+  const others = parts.filter(({ kind }) => kind !== 'folder')
+  // Each costs a round trip, so many go together.
+  for (let at = 0; at < others.length; at += 100) await removeAll(others.slice(at, at + 100), files.remove)
+  const folders = parts.filter(({ kind }) => kind === 'folder').reverse()
+  for (const folder of folders) await removeAll([folder], files.removeFolder)
+}
+
+/** Some of it is done: whoever took that for all, or for nothing, would lose the rest. */
+function halfDone(what: string, path: string, error: unknown): unknown {
+  if (!(error instanceof Failure) || isLineCode(error.code)) return error
+  return new Failure(`${what}不完整，停在 ${path}：${error.message}`, error.code)
 }
 
 async function rowOf(

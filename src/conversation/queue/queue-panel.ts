@@ -8,6 +8,7 @@ import { hooks, provide } from '../../shell/hooks'
 import { isClaude, isWatching, store } from '../../shell/store'
 import { outbox } from '../../shell/sync/sending/outbox'
 import type { OutboxEntry, QueueEntry } from '../../shell/types'
+import { guardPresses } from '../requests/press-guard'
 import { updateScrollDown } from '../view-position'
 import { recoverQueuedMessage } from './delivery-recovery'
 import { type LocalQueueRow, queueDeliveryState } from './delivery-state'
@@ -126,7 +127,7 @@ function rowView(row: QueueRow, position: number, edited: boolean) {
     ${status === 'failed' ? recoverButton(id, guest) : nothing}
     ${button('queue-steer', '补充到当前任务', 'corner-up-left', canSupplement(host), supplement)}
     ${button('queue-edit', '编辑排队消息', 'pencil', waits || paused, editQueued)}
-    ${button('queue-cancel', '取消排队', 'x', !leaves, cancelQueued)}
+    <span class="queue-last" ${guardPresses(id)}>${button('queue-cancel', '取消排队', 'x', !leaves, cancelQueued)}</span>
   </div>`
 }
 

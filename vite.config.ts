@@ -57,6 +57,8 @@ export default defineConfig({
     headers: process.env.VITEST && process.argv.includes('run') ? { 'Cache-Control': 'max-age=3600' } : {},
   },
   build: {
+    // The oldest that the app is meant for. iOS and the desktop have the same Safari.
+    target: ['safari16.4', 'chrome111', 'firefox128'],
     assetsInlineLimit: 0, // the page's policy blocks fonts in data: addresses
     rolldownOptions: {
       input: { main: 'index.html', share: guestHtml },

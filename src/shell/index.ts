@@ -17,12 +17,14 @@ import { initDoubleTaps } from './frame/touch/double-tap'
 import { initPathBubble } from './frame/touch/path-bubble'
 import { initUnreadDanger } from './frame/touch/unread-danger'
 import { initHost } from './host'
+import { completeOlderEngine } from './older-engines'
 import { onReachChange } from './sync/reach'
 import { initReadMarks } from './sync/read-marks'
 import { initTransport } from './transport'
 
 /** The ground floor: what every room stands on. */
 export function initShell(): void {
+  completeOlderEngine()
   findElements()
   initTransport()
   initHost()

@@ -16,7 +16,7 @@ export function toast(message: string, placement?: 'image-save'): void {
   positionToast()
   clearTimeout(toastTimer)
   toastTimer = setTimeout(() => {
-    if (notice.matches(':popover-open')) notice.hidePopover()
+    if (notice.hidePopover && notice.matches(':popover-open')) notice.hidePopover()
     notice.hidden = true
   }, toastTime)
 }

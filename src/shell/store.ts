@@ -24,8 +24,8 @@ import type {
 } from './types'
 
 /**
- * The page's shared state. Everybody reads it; each group is written by the files named above it.
- * Records are replaced, not changed in place: whoever draws them may compare by identity.
+ * The page's shared state. Everybody reads it. The files named above a group keep it; others may put a new record
+ * in the place of an old one. Records are not changed in place: whoever draws them may compare by identity.
  */
 export const store = {
   // The page. startup.ts, pairing

@@ -1,3 +1,5 @@
+import { isUnread } from '../../src/shell/frame/touch/unread-danger'
+
 // Finds what a test names, as a person would find it.
 
 /** An element is not there, or not to be used, and the message says why. A wait goes on after it. */
@@ -42,8 +44,8 @@ export function elementBelow(document: Document, selector: string, y: number): E
 function usable(element?: Element | null): Element {
   if (!element?.isConnected) throw new MissingElement('it is not on the page')
   if (!element.checkVisibility()) throw new MissingElement('it is hidden')
-  if (element.matches(':disabled, [aria-disabled=true], [aria-disabled=true] *'))
-    throw new MissingElement('it is disabled')
+  if (element.matches(':disabled, [aria-disabled=true] *')) throw new MissingElement('it is disabled')
+  if (isUnread(element)) throw new MissingElement('nobody can have read it yet')
   return element
 }
 

@@ -64,7 +64,7 @@ test('a hurried second tap deletes nothing, and a list that crosses a deletion d
     if (appeared.matches('.primary')) appeared.getAnimations()[0]!.pause() // nobody has read the question yet
   })
   await app.tap('删除会话')
-  const confirm = await app.waitFor(() => app.find('.danger.primary[aria-disabled]'))
+  const confirm = await app.waitFor(() => app.find('.danger.primary'))
   const { right, top } = confirm.getBoundingClientRect()
   await tapAt(app.window, right - 8, top + 8) // too far from the first for a double tap
   assert.isEmpty(requestsOf(host, 'DELETE /sessions/s2'))

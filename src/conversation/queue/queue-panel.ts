@@ -103,16 +103,7 @@ function rowView(row: QueueRow, position: number, edited: boolean) {
     work: (event: Event, row: QueueEntry) => void,
   ) => {
     const click = (event: Event) => host && work(event, host)
-    const disabled = !host || locked || !usable
-    return iconButton({
-      name,
-      title,
-      icon: symbol,
-      disabled,
-      click,
-      small: true,
-      ends: name === 'queue-cancel',
-    })
+    return iconButton({ name, title, icon: symbol, disabled: !host || locked || !usable, click, small: true })
   }
   const waits = status === 'queued'
   const leaves = status === 'sending' || status === 'interrupting'

@@ -16,15 +16,10 @@ export function initUnreadDanger(): void {
     }
   }
   for (const type of ['pointerdown', 'click'] as const) addEventListener(type, pressed, { capture: true })
-
-  const mark = (ariaDisabled: string | null) => (event: AnimationEvent) => {
-    if (event.animationName === 'unread') Object.assign(event.target!, { ariaDisabled })
-  }
-  addEventListener('animationstart', mark('true'))
-  addEventListener('animationend', mark(null))
 }
 
-function isUnread(pressed: Element): boolean {
-  const animations = pressed.closest?.('button')?.getAnimations() ?? []
+/** Nobody can have read the button yet that an element is or belongs to. */
+export function isUnread(element: Element): boolean {
+  const animations = element.closest?.('button')?.getAnimations() ?? []
   return animations.some(animation => (animation as CSSAnimation).animationName === 'unread')
 }

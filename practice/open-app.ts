@@ -3,7 +3,7 @@ import type { store } from '../src/shell/store'
 import { browserRequests } from './browser-requests'
 import { pairedToken } from './connector/system'
 import { writesHaveEnded } from './device'
-import { type Frame, openFrame } from './harness/frame'
+import { type Frame, openFrame, type PageWindow } from './harness/frame'
 import type { PracticeHost } from './host'
 import type { PracticeNative } from './native'
 
@@ -26,6 +26,8 @@ export interface App extends Frame {
   reload(session?: string): Promise<void>
   /** Does something after which the app loads itself anew, and waits until it has started again. */
   restartsAfter(action: () => unknown): Promise<void>
+  /** Another tab over the same storage, with a session open. */
+  openTab(session: string): Promise<Frame>
 }
 
 const html = `${indexHtml}<script type="module" src="/practice/harness/probe.ts"></script>`
@@ -41,6 +43,9 @@ export async function openApp(host: PracticeHost, options: AppOptions = {}): Pro
   if (paired) sessionStorage.setItem('token', pairedToken)
   beginWith(session)
 
+  const addHosts = (window: PageWindow) =>
+    Object.assign(window, browserRequests(window, host), native && { Native: native.attach(window) })
+
   const frame = await openFrame({
     html,
     width,
@@ -48,7 +53,7 @@ export async function openApp(host: PracticeHost, options: AppOptions = {}): Pro
     surround(window) {
       active = native?.activeHost ?? host
       earlierRequests = active.requests.length
-      Object.assign(window, browserRequests(window, host), native && { Native: native.attach(window) })
+      addHosts(window)
     },
   })
 
@@ -87,6 +92,12 @@ export async function openApp(host: PracticeHost, options: AppOptions = {}): Pro
       await action()
       await frame.waitFor(() => frame.loads > loads, 'the app to load itself anew')
       await started()
+    },
+    async openTab(session: string) {
+      beginWith(session)
+      const tab = await openFrame({ html: indexHtml, width, height, surround: addHosts })
+      await tab.waitFor(() => !sessionStorage.getItem('server-navigation'), 'the end of the start')
+      return tab
     },
   })
 }

@@ -3,6 +3,7 @@ import { clockTime } from '../shell/dates'
 import { openPage, type Page } from '../shell/frame/dialog'
 import { $ } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
+import { mergeById } from '../shell/frame/loads'
 import { emptyState, iconButton } from '../shell/frame/parts'
 import { repeat } from '../shell/frame/repeat'
 import { provide } from '../shell/hooks'
@@ -53,7 +54,10 @@ export function saveSessionEvent(row: SessionEventRow): void {
   if (!list.includes(row)) list.push(row)
   list.splice(0, list.length - listLength)
   // The rows quote the agent, and a guest's device keeps nothing of the conversation.
-  if (!globalThis.VantleShare) writePreference(listKey(row.profile, row.sid), list)
+  if (!globalThis.VantleShare) {
+    const key = listKey(row.profile, row.sid)
+    writePreference(key, mergeById(storedRows(key), [row]).slice(-listLength)) // another tab adds rows of its own
+  }
   updateSessionEvents()
 }
 

@@ -40,7 +40,7 @@ export function clearSentDraft(gid: string, id: string): void {
 
 export function deleteDraft(gid: string): void {
   drafts.delete(gid)
-  storeDrafts()
+  storeDrafts(key => key === gid)
 }
 
 const groupOf = (sid: string) => sid.slice('group-'.length)
@@ -69,6 +69,5 @@ export function initGroupDrafts(): void {
         ([, draft]) => draft.text || draft.attachments.length || draft.goal || draft.target !== undefined,
       )
       .map(([gid, draft]) => [gid, { ...draft, attachments: withoutPreviews(draft.attachments) }])
-  for (const [gid, draft] of keepDrafts('group-drafts', worthKeeping))
-    drafts.set(gid, { ...groupDraft(gid), ...draft })
+  keepDrafts('group-drafts', worthKeeping, (gid, draft) => drafts.set(gid, { ...groupDraft(gid), ...draft }))
 }

@@ -14,16 +14,24 @@ function stored(): string[] {
 }
 
 export function toggleFavorite(id: string): void {
-  if (!favorites.delete(id)) favorites.add(id)
-  writePreference(key, [...favorites])
+  const starred = !favorites.has(id)
+  change(ids => (starred ? ids.add(id) : ids.delete(id)))
   hooks.renderSidebar?.()
   hooks.renderHome?.()
 }
 
 /** Forgets the stars of sessions that are gone. */
-export function dropFavorites(ids: string[]): void {
-  for (const id of ids) favorites.delete(id)
-  writePreference(key, [...favorites])
+export function dropFavorites(gone: string[]): void {
+  change(ids => {
+    for (const id of gone) ids.delete(id)
+  })
+}
+
+/** The device may hold further stars, of another tab. */
+function change(apply: (ids: Set<string>) => unknown): void {
+  const kept = new Set(stored())
+  for (const ids of [favorites, kept]) apply(ids)
+  writePreference(key, [...kept])
 }
 
 export function starButton(id: string) {

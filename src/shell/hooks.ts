@@ -52,7 +52,8 @@ export interface Hooks {
   resolveQueueNotice(profile: string, sid: string, queueId: string, outcome: string): void
   /** Forgets the event log of sessions that are gone. */
   dropSessionEvents(ids: string[]): void
-  storeDrafts(): void
+  /** `gone` names those that go, whichever tab has written them. */
+  storeDrafts(gone?: (key: string) => boolean): void
   receiveSharedFiles(): void
 
   // navigation/

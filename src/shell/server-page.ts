@@ -130,6 +130,7 @@ function unpair(): void {
   for (const map of [store.outboxes, store.drafts, store.questionDrafts, store.elicitationDrafts]) map.clear()
   store.responding.clear()
   closeSession()
+  hooks.storeDrafts?.(() => true)
   closeModal()
   hooks.pairing?.()
 }

@@ -13,7 +13,7 @@ import { store } from '../shell/store'
 import { emulatorCode, restoreEmulators } from './late-emulator'
 import { initNavButton } from './nav-button'
 import { connectTerminal, showTmuxConnections } from './pages'
-import { dropSshHistory, loadSshHistory } from './ssh-history'
+import { changeSshHistory, loadSshHistory } from './ssh-history'
 import { renderSshHome } from './ssh-home'
 import {
   activeItem,
@@ -97,7 +97,7 @@ function renderTerminalTabs(): void {
 
 function forgetServerTerminals(profileId: string): void {
   closeTerminals(item => item.profileId === profileId)
-  dropSshHistory(row => row.profileId === profileId)
+  changeSshHistory(row => row.profileId === profileId)
 }
 
 function terminalInsetsChanged(keyboardVisible: boolean): void {

@@ -48,12 +48,13 @@ test("home's cards turn their pages, lead back into tmux, and show the last line
   await app.tap('下一组')
   await app.sees('2 / 2', '.ssh-pager')
 
+  localStorage.setItem('ssh-history', JSON.stringify([...history, row('4', 5, 'other')])) // by another tab
   await app.tap(cards()[2]!)
   await terminalShows(app, '[new]')
   assert.lengthOf((await native.machine('phone').terminal.tmuxSessions())!, 3)
   await app.tap('#nav-home')
   await app.sees('deploy@phone:~$', '.ssh-preview')
-  assert.lengthOf(cards(), 3)
+  assert.lengthOf(cards(), 4)
 
   await app.tap(cards()[0]!)
   await terminalShows(app, '[new]')

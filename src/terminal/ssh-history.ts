@@ -1,3 +1,4 @@
+import { listOf } from '../shell/border'
 import { hooks } from '../shell/hooks'
 import { readPreference, writePreference } from '../shell/host'
 import { allTerminals, isLive } from './terminals'
@@ -20,21 +21,23 @@ const mostRows = 12
 export let sshHistory: SshHistoryEntry[] = []
 
 export function loadSshHistory(): void {
-  const stored = readPreference<unknown>(historyKey, null)
-  if (!Array.isArray(stored)) return
-  sshHistory = uniqueSshHistory(stored)
-  writePreference(historyKey, sshHistory)
+  sshHistory = uniqueSshHistory(storedRows())
 }
 
-export function saveSshHistory(items: SshHistoryEntry[]): void {
+const storedRows = () => listOf(readPreference<unknown[]>(historyKey, [])).flatMap(usableRow)
+
+/** Adds a row, and drops others. What another tab has added stays. */
+export function changeSshHistory(
+  drops: (row: SshHistoryEntry) => boolean,
+  ...added: SshHistoryEntry[]
+): void {
   const live = allTerminals().filter(isLive)
-  sshHistory = uniqueSshHistory(items, new Set(live.map(({ id }) => id)))
+  const liveIds = new Set(live.map(({ id }) => id))
+  const liveRows = sshHistory.filter(({ id }) => liveIds.has(id))
+  const rows = [...storedRows(), ...liveRows].filter(row => !drops(row))
+  sshHistory = uniqueSshHistory([...added, ...rows], liveIds)
   writePreference(historyKey, sshHistory)
   hooks.renderSshHome?.()
-}
-
-export function dropSshHistory(matches: (row: SshHistoryEntry) => boolean): void {
-  saveSshHistory(sshHistory.filter(row => !matches(row)))
 }
 
 /** For each server: one row for each tmux session, one for each live shell, and one for all shells that are gone. */

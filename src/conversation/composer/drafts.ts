@@ -12,7 +12,7 @@ interface StoredDraft extends ComposerDraft {
   revision?: number
 }
 
-/** The native part shows one page. Of several tabs each keeps its own: else one would bring back what another sent. */
+/** All tabs of a native part share their drafts. Without one each tab keeps its own. */
 const storage = () => (globalThis.Native ? localStorage : sessionStorage)
 
 /** What the composer holds. */
@@ -21,13 +21,26 @@ export function composerDraft(): ComposerDraft {
   return { text: $<HTMLTextAreaElement>('input').value, attachments, goalInput }
 }
 
-/** What gives the drafts of each kind, by the name under which they are stored. */
-const kinds = new Map<string, () => unknown[]>()
+interface DraftKind {
+  collect(): [key: string, draft: unknown][]
+  /** The drafts as this tab has last read or stored them. Where it has changed nothing, another may have. */
+  known: Map<string, string>
+}
 
-/** Stores what `collect` gives whenever drafts are stored, and returns what a former page has left there. */
-export function keepDrafts<T>(name: string, collect: () => [string, T][]): Map<string, T> {
-  if (globalThis.VantleShare) return new Map()
-  kinds.set(name, collect)
+const kinds = new Map<string, DraftKind>()
+
+/** Gives `restore` what a former page or another tab has left, and stores what `collect` gives with all other drafts. */
+export function keepDrafts<T>(
+  name: string,
+  collect: () => [string, T][],
+  restore: (key: string, draft: T) => void,
+): void {
+  if (globalThis.VantleShare) return
+  for (const [key, draft] of storedDrafts<T>(name)) if (draft) restore(key, draft)
+  kinds.set(name, { collect, known: textsOf(collect()) })
+}
+
+function storedDrafts<T>(name: string): Map<string, T> {
   try {
     return new Map(JSON.parse(storage().getItem(profileKey(name)) ?? '[]'))
   } catch {
@@ -35,10 +48,20 @@ export function keepDrafts<T>(name: string, collect: () => [string, T][]): Map<s
   }
 }
 
-export function storeDrafts(): void {
-  for (const [name, collect] of kinds) {
+const textsOf = (drafts: [string, unknown][]) =>
+  new Map(drafts.map(([key, draft]) => [key, JSON.stringify(draft)]))
+
+/** Stores and removes what this tab has changed. What is `gone` goes, whichever tab has written it. */
+export function storeDrafts(gone = (_key: string) => false): void {
+  for (const [name, kind] of kinds) {
+    const drafts = kind.collect()
+    const texts = textsOf(drafts)
+    const isOurs = ([key]: [string, unknown]) => texts.get(key) !== kind.known.get(key)
+    const others = [...storedDrafts(name)].filter(draft => !isOurs(draft))
+    const kept = [...others, ...drafts.filter(isOurs)].filter(([key]) => !gone(key))
     try {
-      storage().setItem(profileKey(name), JSON.stringify(collect()))
+      storage().setItem(profileKey(name), JSON.stringify(kept))
+      kind.known = texts
     } catch {
       // Full or forbidden: they live as long as the page.
     }
@@ -63,15 +86,11 @@ function sessionDrafts(): [string, StoredDraft][] {
   return kept
 }
 
-function restoreDrafts(): void {
-  for (const [sid, stored] of keepDrafts('drafts', sessionDrafts)) {
-    if (!stored) continue
-    const { edits, revision, ...draft } = stored
-    store.drafts.set(sid, draft)
-    if (!edits) continue
-    store.queueEdits.set(sid, edits)
-    store.queueEditRevisions.set(sid, revision)
-  }
+function restoreDraft(sid: string, { edits, revision, ...draft }: StoredDraft): void {
+  store.drafts.set(sid, draft)
+  if (!edits) return
+  store.queueEdits.set(sid, edits)
+  store.queueEditRevisions.set(sid, revision)
 }
 
 /** Nothing of a guest's is kept on the device: the browser asks before a reload takes what is still unsent. */
@@ -82,8 +101,8 @@ function askBeforeLosingWords(event: Event): void {
 
 export function initDrafts(): void {
   provide({ storeDrafts })
-  restoreDrafts()
-  addEventListener('pagehide', storeDrafts)
+  keepDrafts('drafts', sessionDrafts, restoreDraft)
+  addEventListener('pagehide', () => storeDrafts())
   document.addEventListener('visibilitychange', () => document.hidden && storeDrafts())
   if (globalThis.VantleShare) addEventListener('beforeunload', askBeforeLosingWords)
 }

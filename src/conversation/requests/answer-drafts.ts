@@ -12,5 +12,5 @@ export function initAnswerDrafts(): void {
 
 function keep<T>(name: string, drafts: Map<string, T>): void {
   const harmless = () => [...drafts].filter(([key]) => !secretRequests.has(key))
-  for (const [key, draft] of keepDrafts(name, harmless)) drafts.set(key, draft)
+  keepDrafts(name, harmless, (key, draft) => drafts.set(key, draft))
 }

@@ -25,5 +25,5 @@ export function readerPreferences(): ReaderPreferences {
 
 export function changeReaderPreferences(changes: Partial<ReaderPreferences>): void {
   preferences = { ...readerPreferences(), ...changes }
-  writePreference(key, preferences)
+  writePreference(key, { ...readPreference(key, defaults), ...changes }) // another tab may have changed the others
 }

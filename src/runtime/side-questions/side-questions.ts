@@ -41,7 +41,8 @@ export function showClaudeSideQuestions(sid: string): void {
   if (store.current?.id !== sid) return
   const page = openPage('claude-side', '侧边提问', { session: sid })
   const draftKey = profileKey(`claude-side-draft:${sid}`)
-  let draft = sideDraft(readPreference<unknown>(draftKey, null))
+  const storedDraft = () => sideDraft(readPreference<unknown>(draftKey, null))
+  let draft = storedDraft()
   let entries: SideQuestion[] = []
   /** What has come since the running load began: a list that begins anew may not have it yet. */
   let arrived: SideQuestion[] = []
@@ -60,7 +61,9 @@ export function showClaudeSideQuestions(sid: string): void {
     entries = mergeSideQuestions(entries, news, readingOlder)
     if (!news.some(({ id, question, local }) => !local && id === draft.id && question === draft.question))
       return
-    keepDraft({ question: '' })
+    const stored = storedDraft()
+    if (stored.id === draft.id) keepDraft({ question: '' })
+    else draft = stored // another tab has begun the next one
     sendError = ''
   }
 

@@ -25,6 +25,6 @@ export function forgetSessions(ids: string[]): void {
     forgetConversationMark(sid)
     if (readText(profileKey('session')) === sid) writePreference(profileKey('session'), null)
   }
-  hooks.storeDrafts?.()
+  hooks.storeDrafts?.(key => ids.includes(key.split(':')[0]!)) // the answers to a session's requests, too
   void removeSessionCaches(ids)
 }

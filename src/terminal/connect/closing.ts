@@ -4,7 +4,7 @@ import { closeForGood, openPage } from '../../shell/frame/dialog'
 import { toast } from '../../shell/frame/notices'
 import { commandButton } from '../../shell/frame/parts'
 import { nativeCall } from '../../shell/transport'
-import { dropSshHistory, sshHistory } from '../ssh-history'
+import { changeSshHistory, sshHistory } from '../ssh-history'
 import { closeTerminal, terminals } from '../terminals'
 import { needsTrust } from './trust-dialog'
 
@@ -15,7 +15,7 @@ export function requestCloseTerminal(id: string, removeHistory = false): void {
 
   function finish(): void {
     closeTerminal(id)
-    if (removeHistory) dropSshHistory(row => row.id === id)
+    if (removeHistory) changeSshHistory(row => row.id === id)
   }
 
   if (place?.tmuxTarget && !live?.sessionId) askAboutTmux(place.profileId, place.tmuxTarget, finish)
@@ -34,7 +34,7 @@ function askAboutTmux(profileId: string, tmuxTarget: string, finish: () => void)
     const reply = await nativeCall('sshTmux', profileId, 'stop', tmuxTarget)
     if (needsTrust(reply)) throw new Error('请先连接 SSH 并确认服务器指纹')
     finish()
-    dropSshHistory(row => row.profileId === profileId && row.tmuxTarget === tmuxTarget)
+    changeSshHistory(row => row.profileId === profileId && row.tmuxTarget === tmuxTarget)
   }
 
   const stop = (event: Event) => page.change(event, stopTmux, closeForGood)

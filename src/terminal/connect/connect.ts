@@ -2,7 +2,7 @@ import { errorText } from '../../shell/errors'
 import { toast } from '../../shell/frame/notices'
 import { hooks } from '../../shell/hooks'
 import { messageId } from '../../shell/text'
-import { saveSshHistory, sshHistory } from '../ssh-history'
+import { changeSshHistory } from '../ssh-history'
 import { focusAtDesk, selectTerminal, sendInput, type TerminalItem, workViewShown } from '../terminals'
 import { connectRefusal, openChannel, whileConnecting } from './channel'
 import { attachCommand, existingTarget, resolveTarget } from './tmux-targets'
@@ -21,8 +21,7 @@ export async function connectTerminal(profileId: string, target = '', historyId 
     if (!item) return
     if (target) attachTmux(item, resolveTarget(target, messageId))
     const { id, number, tmuxTarget = '' } = item
-    const others = sshHistory.filter(row => row.id !== historyId)
-    saveSshHistory([{ id, profileId, number, at: Date.now(), tmuxTarget }, ...others])
+    changeSshHistory(row => row.id === historyId, { id, profileId, number, at: Date.now(), tmuxTarget })
     if (workViewShown()) return // the person has gone on to a session's terminal, which stays in front
     selectTerminal(id)
     focusAtDesk()

@@ -1,26 +1,13 @@
 import { assert, test } from 'vitest'
-import indexHtml from '../../../../index.html?raw'
-import { browserRequests } from '../../../../practice/browser-requests'
-import { openFrame } from '../../../../practice/harness/frame'
-import { type PracticeHost, startHost } from '../../../../practice/host'
+import { startHost } from '../../../../practice/host'
 import { openApp } from '../../../../practice/open-app'
 
 const submit = 'POST /sessions/s1/queue'
 
-/** Another tab over the same storage, with the session open. */
-async function openTab(host: PracticeHost) {
-  sessionStorage.setItem('server-navigation', JSON.stringify({ profileId: 'legacy', sessionId: 's1' }))
-  const surround = (window: Window & typeof globalThis) =>
-    Object.assign(window, browserRequests(window, host))
-  const tab = await openFrame({ html: indexHtml, surround })
-  await tab.waitFor(() => !sessionStorage.getItem('server-navigation'), 'the end of the start')
-  return tab
-}
-
 test('a message that a closed tab could not send outlives what another tab stores', async () => {
   const host = startHost({ sessions: [{ id: 's1', status: 'running' }] })
   const app = await openApp(host, { session: 's1' })
-  const other = await openTab(host)
+  const other = await app.openTab('s1')
   host.offline = true
   await other.send('A1')
   await other.waitFor(() => !localStorage.getItem('outbox:s1'), 'the database to have it')
@@ -43,7 +30,7 @@ test('a message that was taken back in one tab does not come back from the other
   host.fail(submit, 400, '太长了')
   await app.send('不要了')
   await app.sees('提交被拒绝')
-  const other = await openTab(host)
+  const other = await app.openTab('s1')
   for (const button of ['提交被拒绝', '取消此消息', '确认取消']) await other.tap(button)
   await other.sees('消息已取消')
   other.close()

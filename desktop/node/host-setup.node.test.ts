@@ -329,11 +329,16 @@ test('what Docker lacks is installed, and a Compose that does not come is no suc
   )
   host.standIn('service')
   host.standIn('systemctl')
-  host.standIn('apk', `[ $2 = docker ] && ln -s ${waiting} ${host.bin}`)
-  expect((await docker({ operation: 'install' })).error).toContain('没有 Docker Compose v2')
-  expect((await docker({})).docker).toMatchObject({ canInstall: true, composeError: '未安装 Docker Compose' })
+  host.standIn('apt-get', `[ "$3" = docker.io ] && ln -s ${waiting} ${host.bin}`)
+  host.standIn('apt-cache', 'echo Version: 1.29.2-3')
+  expect(await docker({ operation: 'install' })).toMatchObject({
+    error: expect.stringContaining('没有 Docker Compose v2'),
+    docker: { canInstall: true, status: { daemon: true }, composeError: '未安装 Docker Compose' },
+  })
+  expect(host.calls(/^apt-get .* docker-compose$/)).toEqual([])
 
-  host.standIn('apk', `[ $2 = docker-cli-compose ] && echo >${plugin}`)
+  host.standIn('apt-get', `[ "$3" = docker-compose ] && echo >${plugin}`)
+  host.standIn('apt-cache', 'echo Version: 2.26.1-4')
   const { requirements } = (await docker({ operation: 'install' })).docker!
   expect(requirements.map(row => row.ready)).toEqual([true, true, true])
 })

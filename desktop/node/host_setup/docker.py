@@ -36,7 +36,11 @@ def docker_manage(body):
         run(command, 180)
         docker = Docker()
     elif operation == 'install':
-        docker = complete_docker(docker)
+        try:
+            docker = complete_docker(docker)
+        except SetupError as error:
+            # Docker itself may be there by now.
+            return {'ok': False, 'error': str(error), 'docker': Docker().report()}
     else:
         require(operation == 'list', 'Docker 操作无效')
     return {'ok': True, 'docker': docker.report()}
@@ -128,7 +132,11 @@ def complete_docker(docker):
     if not docker.has_compose():
         installer = package_installer()
         # Every system has its own name for it, and knows none of the others.
-        for name in ('docker-compose-v2', 'docker-compose-plugin', 'docker-cli-compose', 'docker-compose'):
+        names = ['docker-compose-v2', 'docker-compose-plugin', 'docker-cli-compose']
+        # On many of them the plain name still means Compose 1, which Docker can't use.
+        if offered_version('docker-compose') >= 2:
+            names.append('docker-compose')
+        for name in names:
             if attempt(installer + [name], 600).code == 0:
                 break
         require(docker.has_compose(), '软件源中没有 Docker Compose v2，请手动安装后重新检测')

@@ -1,6 +1,7 @@
 # "install": one tool a run. Python itself is installed by `remote_python`, since this script needs it.
 
 import os
+import re
 import shutil
 
 NPM_PACKAGES = {'codex': '@openai/codex', 'claude': '@anthropic-ai/claude-code@2.1.303'}
@@ -12,6 +13,14 @@ PACKAGE_MANAGERS = {
     'apk': ['apk', 'add'],
     'pacman': ['pacman', '-S', '--needed', '--noconfirm'],
     'zypper': ['zypper', '--non-interactive', 'install'],
+}
+
+PACKAGE_FACTS = {
+    'apt-get': ['apt-cache', 'show', '--no-all-versions'],
+    'dnf': ['dnf', 'info'],
+    'yum': ['yum', 'info'],
+    'pacman': ['pacman', '-Si'],
+    'zypper': ['zypper', 'info'],
 }
 
 
@@ -61,6 +70,14 @@ def package_installer():
         # One dead source fails the refresh, and need not fail the install.
         attempt(as_root(['apt-get', 'update']), 300)
     return command
+
+
+def offered_version(name):
+    """The first number of the version that would be installed; 0 where that is not known."""
+    ask = PACKAGE_FACTS.get(package_manager())
+    facts = attempt(['env', 'LC_ALL=C'] + ask + [name], 60).output if ask else ''
+    found = re.search(r'^Version *: *(?:\d+:)?(\d+)', facts, re.M)
+    return int(found.group(1)) if found else 0
 
 
 def package_manager():

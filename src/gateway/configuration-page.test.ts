@@ -118,6 +118,7 @@ test('a supplier is added, tested and used, and the configuration restored after
   assert.notInclude(app.document.body.outerHTML + JSON.stringify(localStorage), 'key-4711')
   await app.tap('保存供应商')
   await app.sees('新来源', '.gateway-suppliers')
+  assert.equal(app.document.querySelectorAll('#supplier-key').length, 0, 'the key is still in the page')
 
   // An edit that leaves the key empty keeps it.
   const { id } = supplier(host, '新来源')

@@ -177,7 +177,6 @@ export function openPage(view: string, title: string, options: PageOptions = {})
 
   page.setTitle(title)
   showError('')
-  render(nothing, body)
   body.scrollTop = 0
   for (const event of ['wheel', 'touchstart', 'keydown']) {
     body.addEventListener(event, () => (wantedOffset = 0), { signal, passive: true })
@@ -215,10 +214,9 @@ export function closeForGood(): void {
   $<HTMLDialogElement>('modal').close()
 }
 
-/** Closes the dialog, and takes out of the document what it has shown last. */
+/** Closes the dialog, and takes out of the document of what it has told last. */
 export function emptyDialog(): void {
   closeForGood()
-  render(nothing, $('modal-body'))
   Object.assign($('modal-title'), { textContent: '', title: '' })
   showError('')
 }
@@ -248,6 +246,7 @@ function leavePage(): void {
   document.body.classList.remove('management-page-open', 'child-conversation-open')
   if (left.parent && left.parent.sid === store.current?.id) $('messages').scrollTop = left.parent.top
   left.abort.abort()
+  render(nothing, $('modal-body')) // it may hold a key or a password
 }
 
 function markBlocked(blocked: boolean): void {

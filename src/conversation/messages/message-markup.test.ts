@@ -2,6 +2,7 @@ import { render } from 'lit-html'
 import { assert, test } from 'vitest'
 import type { OutboxState, TimelineItem } from '../../shell/types'
 import { deliveryStatus } from '../queue/delivery-state'
+import { conversationMessageHtml } from './message-markup'
 import { groupTaskDisplay, textContent } from './message-text'
 import { revealed } from './reply-stream'
 import { toolHtml } from './tool-card'
@@ -22,6 +23,14 @@ test('a message from a group shows without the header that is meant for the agen
     ['他说：\n群消息内容：\n请核对', null],
   ]
   for (const [text, shown] of cases) assert.deepEqual(groupTaskDisplay(text), shown, text)
+
+  const item: TimelineItem = { id: 'm', type: 'userMessage', text: current({ sender: '你' }) }
+  const guests = { ...item, sharedAuthor: '访客' }
+  assert.equal(shown(conversationMessageHtml(item, { readOnly: true })), '来自 发布小组 · 你 请核对')
+  assert.include(
+    shown(conversationMessageHtml(guests, { readOnly: true })),
+    '访客 [Vantle Agent 群聊任务 v2]',
+  )
 })
 
 test('a file that is named beside a message is not repeated in its text', () => {

@@ -8,7 +8,7 @@ import type { ContentPart, OutboxEntry, TimelineItem } from '../../shell/types'
 import { imagePlace } from '../images/conversation-images'
 import { deliveryStatus, localCommandStatus } from '../queue/delivery-state'
 import { messageActions } from './message-actions'
-import { fileName, groupTaskDisplay, textContent, visibleMessageText } from './message-text'
+import { fileName, groupTask, visibleMessageText } from './message-text'
 import { timedName } from './message-time'
 import { nativeAttachments } from './native-attachments'
 import { replyBubble } from './reply-stream'
@@ -71,7 +71,7 @@ export function assistantMessageLabel(
 
 /** A message that came from a group or from a guest says so. */
 function senderLabels(item: TimelineItem) {
-  const task = groupTaskDisplay(textContent(item))
+  const task = groupTask(item)
   const source = task && [`来自 ${task.group}`, task.sender].filter(Boolean).join(' · ')
   return html`${source ? html`<div class="label group-task-source">${icon('users')}<span>${source}</span></div>` : nothing}${
     item.sharedAuthor

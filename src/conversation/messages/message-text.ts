@@ -20,9 +20,15 @@ export function textContent({ content = [] }: Pick<TimelineItem, 'content'>): st
 
 /** What the reader sees of a message, to copy, edit or quote it. */
 export function visibleMessageText(item: TimelineItem): string {
-  const text = item.text || textContent(item)
-  const task = item.type === 'userMessage' ? groupTaskDisplay(text) : null
-  return task ? task.text : text
+  return groupTask(item)?.text ?? wholeText(item)
+}
+
+const wholeText = (item: TimelineItem) => item.text || textContent(item)
+
+/** What a guest has written is never read as one: a header of their own making would hide the rest from the owner. */
+export function groupTask(item: TimelineItem): ReturnType<typeof groupTaskDisplay> {
+  const mayBeTask = item.type === 'userMessage' && !item.sharedAuthor
+  return mayBeTask ? groupTaskDisplay(wholeText(item)) : null
 }
 
 const taskMarker = '\n群消息内容：\n'

@@ -55,7 +55,7 @@ test('nothing of a deleted project is left after a reload, not even what was uns
 test('a hurried second tap deletes nothing, and a list that crosses a deletion does not bring the session back', async () => {
   const host = startHost({ sessions: [{ id: 's1' }, { id: 's2' }] })
   const native = practiceNative(host)
-  const app = await openApp(host, { native, session: 's1' })
+  const app = await openApp(host, { native, session: 's1', stored: { reduceMotion: 'true' } })
   const releaseOld = host.hold('GET /sessions', 1)
   await app.tap('#menu') // it asks for the lists
   await openSessionMenu(app, 's2')
@@ -68,7 +68,9 @@ test('a hurried second tap deletes nothing, and a list that crosses a deletion d
   const { right, top } = confirm.getBoundingClientRect()
   await tapAt(app.window, right - 8, top + 8) // too far from the first for a double tap
   assert.isEmpty(requestsOf(host, 'DELETE /sessions/s2'))
-  confirm.getAnimations()[0]!.finish()
+  const guard = confirm.getAnimations()[0]!
+  assert.equal(guard.effect!.getComputedTiming().duration, 700, 'also where motion is reduced')
+  guard.finish()
   await app.tap('确认删除')
   await dialogClosed(app)
 

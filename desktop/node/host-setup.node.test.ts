@@ -141,7 +141,9 @@ test('Codex gets its three keys, and the rest of its file stays as it is', async
 
 test('tmux gets one block, and a running tmux the same lines', async () => {
   const host = scratchHost()
-  host.write('.tmux.conf', 'set -g base-index 1')
+  const own = 'set -g base-index 1\nset -g mouse off\nset-option -g prefix C-Space'
+  host.write('.tmux.conf', own)
+  expect((await host.setup('detect')).tmux).toEqual({ mouse: false })
   const options = { history: 5000, mouse: true, status: false, prefix: 'C-a' }
   await host.setup('configure-tmux', { ...options, history: 9000 })
   host.standIn('tmux')
@@ -153,9 +155,10 @@ test('tmux gets one block, and a running tmux the same lines', async () => {
   const lines = ['history-limit 5000', 'mouse on', 'status off', 'prefix C-a'].map(line => `set -g ${line}`)
   lines.push('bind C-a send-prefix')
   expect(host.read('.tmux.conf')).toBe(
-    ['set -g base-index 1', '# >>> Vantle Agent >>>', ...lines, '# <<< Vantle Agent <<<', ''].join('\n'),
+    [own, '# >>> Vantle Agent >>>', ...lines, '# <<< Vantle Agent <<<', ''].join('\n'),
   )
   expect(host.calls(/ set /)).toEqual([`tmux ${lines.join(' ; ')}`])
+  expect((await host.setup('detect')).tmux).toEqual(options)
 })
 
 test('GitHub: an identity, one key for good, a block that leaves other hosts alone, and a test', async () => {

@@ -24,6 +24,7 @@ def detect(body):
         'tools': dict(tools, python=python_status(), docker=docker.result()),
         'service': dict(service, installed=service['online'] or token_file().exists()),
         'codex': codex_parameters(),
+        'tmux': tmux_options(),
         'providers': providers(),
     }
 

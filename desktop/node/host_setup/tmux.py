@@ -1,5 +1,9 @@
 # "configure-tmux": a marked block at the end of .tmux.conf, where it has the last word.
 
+import re
+
+TMUX_OPTION = re.compile(r'^\s*set(?:-option)?\s+-g\s+(history-limit|mouse|status|prefix)\s+["\']?([\w-]+)', re.M)
+
 
 def configure_tmux(body):
     history, prefix = body.get('history'), body.get('prefix')
@@ -19,3 +23,17 @@ def configure_tmux(body):
     if execute(['tmux', 'has-session'], 15).code == 0:
         run(['tmux'] + ' ; '.join(lines).split(), 15)
     return {'ok': True}
+
+
+def tmux_options():
+    """What .tmux.conf says of the same options. A damaged file is no reason to fail a whole report."""
+    try:
+        found = dict(TMUX_OPTION.findall(read_text(HOME / '.tmux.conf')))
+    except (SetupError, OSError):
+        return {}
+    options = {name: found[name] != 'off' for name in ('mouse', 'status') if name in found}
+    if found.get('history-limit', '').isdigit():
+        options['history'] = int(found['history-limit'])
+    if found.get('prefix') in ('C-b', 'C-a'):
+        options['prefix'] = found['prefix']
+    return options

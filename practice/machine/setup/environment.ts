@@ -17,6 +17,7 @@ export async function detect(run: Run, service: EnvironmentReport['service']): P
     tools: Object.fromEntries(tools),
     service,
     codex: records.codex,
+    tmux: records.tmux,
   }
 }
 

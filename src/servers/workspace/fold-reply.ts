@@ -105,7 +105,8 @@ function hasGoneOn(draft: ServerWorkspace['codexDraft'], saved: SetupBody<'confi
   )
 }
 
-function environmentOf({ ok, system, tools = {}, service = {}, codex }: RemoteSetupReply): EnvironmentReport {
+function environmentOf(reply: RemoteSetupReply): EnvironmentReport {
+  const { ok, system, tools = {}, service = {}, codex, tmux } = reply
   const { name = '', arch = '', user = '', python = '' } = system ?? {}
-  return { ok, system: { name, arch, user, python }, tools, service, codex }
+  return { ok, system: { name, arch, user, python }, tools, service, codex, tmux }
 }

@@ -26,7 +26,7 @@ import { logView } from './log'
 import { followOutage, isUnreachable, outageView } from './outage'
 import { entryRow, isWindowsHost } from './parts'
 import { fetchReceipts, receiptInterval, reconcileWorkspaceOperation } from './receipts'
-import { runRemoteSetup } from './remote-setup'
+import { runHasEnded, runRemoteSetup } from './remote-setup'
 import { connectionView } from './setup/connection'
 import { environmentView } from './setup/environment'
 import { installView } from './setup/install'
@@ -195,7 +195,16 @@ function switchTab(state: ServerWorkspace, tab: WorkspaceTab): void {
   }
   Object.assign(state, { tab, configPage: undefined, composeDetail: undefined })
   closeComposeFile(state)
-  if (tab === 'performance' && !state.performance) void runRemoteSetup(state, 'performance', {})
+  void readMissingReport(state)
+}
+
+/** A page of the configuration reads for itself. */
+async function readMissingReport(state: ServerWorkspace): Promise<void> {
+  const { tab } = state
+  if (isDockerTab(tab) || tab === 'configure') return
+  await runHasEnded(state)
+  const report = tab === 'performance' ? state.performance : state.environment
+  if (state.tab === tab && !report) readTab(state)
 }
 
 function goBack(state: ServerWorkspace): void {

@@ -29,16 +29,21 @@ export async function runRemoteSetup<Action extends SetupAction>(
   action: Action,
   body: SetupBody<Action>,
 ): Promise<boolean> {
-  return mayRun(state, action) && carryOut(state, { action, body } as SetupRun)
+  return mayRun(state, action) && (state.run = carryOut(state, { action, body } as SetupRun))
 }
 
 /** One run, with a step for each tool. */
 export async function installServerTools(state: ServerWorkspace, tools: ToolId[]): Promise<void> {
   if (!tools.length || !mayRun(state, 'install')) return
   state.installToolResults = undefined
-  const ok = await carryOut(state, { action: 'install', body: { tools } }, tools)
+  const ok = await (state.run = carryOut(state, { action: 'install', body: { tools } }, tools))
   applyInstallResults(state, state.installToolResults, ok)
   renderServerView()
+}
+
+/** For a read that nobody has pressed for: while a run is under way, it would be refused. */
+export async function runHasEnded(state: ServerWorkspace): Promise<void> {
+  while (state.busy) await state.run
 }
 
 /** Trusts the key that the host has shown, and runs what had stopped for it. */

@@ -58,6 +58,8 @@ export interface ServerWorkspace {
 
   // The run
   busy: boolean
+  /** Settles when it has ended. */
+  run?: Promise<boolean>
   started: number
   steps: InstallStep[]
   error: string

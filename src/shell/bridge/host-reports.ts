@@ -18,6 +18,13 @@ export interface CodexDefaults {
   sandbox_mode?: string
 }
 
+export interface TmuxOptions {
+  history: number
+  mouse: boolean
+  status: boolean
+  prefix: 'C-b' | 'C-a'
+}
+
 export interface EnvironmentReport {
   ok: boolean
   /** The name "Windows" marks a Windows host. */
@@ -26,6 +33,8 @@ export interface EnvironmentReport {
   /** The connector. */
   service: { installed?: boolean; online?: boolean; port?: number; version?: string }
   codex?: CodexDefaults
+  /** As far as the user's own file sets them. */
+  tmux?: Partial<TmuxOptions>
 }
 
 export interface Usage {

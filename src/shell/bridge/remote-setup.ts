@@ -10,6 +10,7 @@ import type {
   PerformanceReport,
   SetupCommandLog,
   SetupProgress,
+  TmuxOptions,
   ToolId,
   ToolResult,
 } from './host-reports'
@@ -27,13 +28,6 @@ export type DockerBody =
   | { operation: 'save'; project: string; path: string; revision: string; content: string }
   | { operation: 'container' | 'daemon'; target: string; verb: ContainerVerb }
   | { operation: 'project'; target: string; project: string; service: string; verb: ComposeVerb }
-
-export interface TmuxOptions {
-  history: number
-  mouse: boolean
-  status: boolean
-  prefix: 'C-b' | 'C-a'
-}
 
 interface DeployFields {
   /** Of the connector that runs now. */

@@ -1,5 +1,7 @@
 import { assert, test } from 'vitest'
+import { fieldValue } from '../../../../practice/harness/config-pages'
 import {
+  chooseFromMenu,
   openServers,
   openWorkspace,
   runHasEnded,
@@ -13,7 +15,7 @@ const codex = '#setup-config-list [aria-label="Codex"]'
 test('what is typed stays with its own server until it is saved there', async () => {
   const { app, native } = await openServers({ server, servers: [{ id: 'b' }] })
   const { records } = native.machine('phone').setup
-  const value = (selector: string) => app.find<HTMLInputElement>(selector).value
+  const value = (selector: string) => fieldValue(app, selector)
   await openWorkspace(app, 'phone', '配置', codex)
   await app.type('#codex-model', 'atlas-6')
   await app.choose('#codex-effort', 'high')
@@ -44,6 +46,28 @@ test('what is typed stays with its own server until it is saved there', async ()
   assert.include(records.github, { name: '小王', port: 443 })
 })
 
+test('a form begins with what the host has set, and waits until that is read', async () => {
+  const codex = { model: 'atlas-6', sandbox_mode: 'read-only' }
+  const { app, native } = await openServers({ server: { setup: { ...wellUsed, codex } } })
+  const { records } = native.machine('phone').setup
+  records.tmux = { history: 50_000, mouse: false, status: true, prefix: 'C-a' }
+  const release = native.hold('remoteSetup phone performance')
+  native.fail('remoteSetup phone detect', '连不上')
+  await chooseFromMenu(app, 'phone', '性能统计')
+  await app.tap('配置')
+  await app.tap('Codex')
+  release()
+  await app.sees('连不上', '#setup-error')
+  await app.sees('尚未读取配置')
+  await app.tap('重新读取配置')
+  await app.choose('#codex-effort', 'high')
+  await tapThrough(app, '保存 Codex 参数')
+  assert.deepEqual(records.codex, { ...codex, model_reasoning_effort: 'high' })
+
+  await tapThrough(app, '#setup-back', 'tmux', '#tmux-status', '保存 tmux 参数')
+  assert.deepEqual(records.tmux, { history: 50_000, mouse: false, status: false, prefix: 'C-a' })
+})
+
 test("a sharing address is saved over the one that was read, and the host's refusal keeps it", async () => {
   const { app, native, host } = await openServers()
   native.fail('sharingConfig', '连接服务没有应答')
@@ -65,6 +89,13 @@ test("a sharing address is saved over the one that was read, and the host's refu
   await app.tap('保存共享配置')
   await app.sees('共享配置已生效', '#toast')
   assert.equal(host.world.publicUrl, 'https://share.example.com')
+
+  host.world.publicUrl = 'https://later.example.com'
+  await app.tap('重新读取共享配置')
+  await app.waitFor(() => fieldValue(app, '#sharing-public-url') === host.world.publicUrl)
+  await app.tap('仅本机')
+  await app.tap('保存共享配置')
+  await app.waitFor(() => host.world.publicUrl === '')
 })
 
 test('open jobs are followed without losing the older pages, and a refused cancel stays a refusal', async () => {

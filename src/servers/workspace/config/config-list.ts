@@ -3,8 +3,8 @@ import type { ServerProfile } from '../../../shell/bridge'
 import { $ } from '../../../shell/frame/elements'
 import type { IconName } from '../../../shell/frame/icons'
 import { renderServerView } from '../../server-view'
-import { entryRow, isWindowsHost } from '../parts'
-import { runRemoteSetup } from '../remote-setup'
+import { entryRow, isShown, isWindowsHost } from '../parts'
+import { runHasEnded, runRemoteSetup } from '../remote-setup'
 import type { ConfigPage, ServerWorkspace } from '../state'
 import { githubView } from './github'
 import { hostSharingView, loadHostSharingConfig } from './host-sharing'
@@ -16,7 +16,7 @@ interface Entry {
   description: string
   icon: IconName
   view(state: ServerWorkspace): unknown
-  /** Reads what the page lacks, when it is opened. */
+  /** Reads what the page lacks, once it is open. */
   read?(state: ServerWorkspace): unknown
 }
 
@@ -34,8 +34,20 @@ export const configPages: Record<ConfigPage, Entry> = {
     icon: 'network',
     view: () => html`<div id="gateway-config-root"></div>`,
   },
-  codex: { label: 'Codex', description: '默认模型、推理强度与权限', icon: 'agent-codex', view: codexView },
-  tmux: { label: 'tmux', description: '滚动、状态栏与快捷键前缀', icon: 'panels-top-left', view: tmuxView },
+  codex: {
+    label: 'Codex',
+    description: '默认模型、推理强度与权限',
+    icon: 'agent-codex',
+    view: codexView,
+    read: readEnvironment,
+  },
+  tmux: {
+    label: 'tmux',
+    description: '滚动、状态栏与快捷键前缀',
+    icon: 'panels-top-left',
+    view: tmuxView,
+    read: readEnvironment,
+  },
   github: {
     label: 'GitHub',
     description: 'Git 身份、SSH 密钥与连接检测',
@@ -50,6 +62,10 @@ export const configPages: Record<ConfigPage, Entry> = {
     view: hostSharingView,
     read: state => state.sharing ?? loadHostSharingConfig(state),
   },
+}
+
+function readEnvironment(state: ServerWorkspace): unknown {
+  return state.environment ?? runRemoteSetup(state, 'detect', {})
 }
 
 /** The list of what can be configured on the host, or the page that has been opened from it. */
@@ -69,7 +85,12 @@ function openConfigPage(state: ServerWorkspace, name: ConfigPage): void {
   state.configPage = name
   // Above a form, the outcome of something else would read as that of the form.
   if (!state.busy && !state.trust) state.message = state.error = ''
-  configPages[name].read?.(state)
+  void readConfigPage(state, name)
   renderServerView()
   $('server-page').scrollTop = 0
+}
+
+async function readConfigPage(state: ServerWorkspace, name: ConfigPage): Promise<void> {
+  if (name !== 'sharing') await runHasEnded(state) // that one is read beside the runs
+  if (isShown(state, name)) configPages[name].read?.(state)
 }

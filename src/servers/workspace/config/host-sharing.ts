@@ -15,7 +15,8 @@ const scopes = { local: '仅本机', public: '公网入口' }
 /** Whether the pages of shared sessions are reached on the host alone, or at a public address. */
 export function hostSharingView(state: ServerWorkspace) {
   const { sharing, sharingBusy: busy, sharingError = '' } = state
-  const form = state.sharingDraft ?? { public_url: '', enabled: false }
+  const publicUrl = sharing?.publicUrl ?? ''
+  const form = state.sharingDraft ?? { public_url: publicUrl, enabled: publicUrl !== '' }
   const field = draftFields(state, 'sharingDraft', form)
   const disabled = busy || !sharing
   const choose = (scope: string) => field('enabled').change(scope === 'public')
@@ -80,10 +81,8 @@ export async function loadHostSharingConfig(
       change ? 'PUT' : 'GET',
       JSON.stringify(change ?? {}),
     )
-    const { publicUrl = '' } = reply
-    state.sharing = { ...reply, publicUrl }
-    if (change || !state.sharingDraft)
-      state.sharingDraft = { public_url: publicUrl, enabled: publicUrl !== '' }
+    state.sharing = { ...reply, publicUrl: reply.publicUrl ?? '' }
+    if (change) state.sharingDraft = undefined
     if (change && isShown(state, 'sharing')) toast('共享配置已生效')
   } catch (error) {
     state.sharingError = errorText(error)

@@ -2,7 +2,7 @@ import { html } from 'lit-html'
 import { choiceField, optionsOf, switchField, textField } from '../../../shell/frame/fields'
 import type { ChoiceOption } from '../../../shell/frame/option-picker'
 import { commandButton } from '../../../shell/frame/parts'
-import { draftFields, submitted } from '../parts'
+import { draftFields, missingReport, refreshButton, section, submitted } from '../parts'
 import { runRemoteSetup } from '../remote-setup'
 import type { ServerWorkspace } from '../state'
 
@@ -20,7 +20,8 @@ const among = (options: ChoiceOption[], wanted: string) =>
 
 /** The defaults with which Codex begins a session on the host. */
 export function codexView(state: ServerWorkspace) {
-  const { model = '', model_reasoning_effort, sandbox_mode } = state.environment?.codex ?? {}
+  if (!state.environment) return unreadView(state, 'Codex')
+  const { model = '', model_reasoning_effort, sandbox_mode } = state.environment.codex ?? {}
   const form = state.codexDraft ?? {
     model,
     model_reasoning_effort: among(efforts, model_reasoning_effort || 'medium'),
@@ -46,9 +47,11 @@ export function codexView(state: ServerWorkspace) {
   </form>`
 }
 
-/** The host's present options are not read: the form begins with ours. */
+/** What the host's own file leaves open begins with what suits a phone. */
 export function tmuxView(state: ServerWorkspace) {
-  const form = state.tmuxDraft ?? { history: '10000', mouse: true, status: true, prefix: 'C-b' }
+  if (!state.environment) return unreadView(state, 'tmux')
+  const { history = 10_000, mouse = true, status = true, prefix = 'C-b' } = state.environment.tmux ?? {}
+  const form = state.tmuxDraft ?? { history: `${history}`, mouse, status, prefix }
   const field = draftFields(state, 'tmuxDraft', form)
   const save = () => runRemoteSetup(state, 'configure-tmux', { ...form, history: Number(form.history) })
   return html`<form class="workspace-form" @submit=${submitted(save)}>
@@ -68,6 +71,13 @@ export function tmuxView(state: ServerWorkspace) {
     </div>
     ${saveButton('保存 tmux 参数', state)}
   </form>`
+}
+
+/** A form that began without the host's settings would save ours over them. */
+function unreadView(state: ServerWorkspace, name: string) {
+  const read = () => runRemoteSetup(state, 'detect', {})
+  const report = missingReport(state.busy, '正在读取配置…', '尚未读取配置')
+  return section(name, report, refreshButton('重新读取配置', state.busy, read))
 }
 
 function saveButton(text: string, { busy }: ServerWorkspace) {

@@ -55,7 +55,7 @@ test('nothing of a deleted project is left after a reload, not even what was uns
 test('a hurried second tap deletes nothing, and a list that crosses a deletion does not bring the session back', async () => {
   const host = startHost({ sessions: [{ id: 's1' }, { id: 's2' }] })
   const native = practiceNative(host)
-  const app = await openApp(host, { native, session: 's1', stored: { reduceMotion: 'true' } })
+  const app = await openApp(host, { native, session: 's1', stored: { reduceMotion: true } })
   const releaseOld = host.hold('GET /sessions', 1)
   await app.tap('#menu') // it asks for the lists
   await openSessionMenu(app, 's2')

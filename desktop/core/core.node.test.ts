@@ -173,6 +173,12 @@ test('a bare host is trusted, gets its tools and a connector, and the page never
     page.get('globalServerTasks').map(({ status }) => status),
     ['needsTrust', 'failed', 'completed'],
   )
+
+  machine.setup.run = async () => {
+    throw new TypeError('unforeseen words')
+  }
+  await expect(run('deploy', { update: true })).rejects.toThrow(/^操作未能完成，请重试$/)
+  assert.notInclude(JSON.stringify(page.heard), 'unforeseen')
 })
 
 test('every task row comes to an end: by its receipt, a lost line or a new start', async () => {

@@ -128,7 +128,14 @@ export function createCore(platform: Platform, app: App, practice: Server[] = []
       )
       running.delete(id)
       sendCopy()
-      if (pages.has(page)) page.send({ reply: id, ...outcome })
+      if (!pages.has(page)) return
+      try {
+        page.send({ reply: id, ...outcome })
+      } catch {
+        // What is nested too deep can't be written down again.
+        const error = new Failure('服务器的响应无法处理，请核对地址和连接服务', 'response')
+        page.send({ reply: id, ...failed(name, args?.[0], error) })
+      }
     }
 
     pages.add(page)

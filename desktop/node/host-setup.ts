@@ -39,6 +39,8 @@ interface Message {
 
 const mark = '@@vantle '
 const logLimit = 64 * 1024
+/** What is kept of a command's output, in characters. */
+export const longestOutput = 16 * 2 ** 20
 const pythonLimit = 15 * 60_000
 const scriptFolder = join(import.meta.dirname, 'host_setup')
 const provisioning = join(import.meta.dirname, '../../src/servers/provisioning')
@@ -102,13 +104,15 @@ function program(windows: boolean, body: object): string {
 
 /** Takes output in pieces as they come, and tells of each whole marked line. */
 function messageReader(hear: (message: Message) => void): (text: string) => void {
-  let rest = ''
+  let line = ''
   return text => {
-    const lines = (rest + text).split('\n')
-    rest = lines.pop() ?? ''
-    for (const line of lines) {
+    const [end = '', ...begun] = text.split('\n')
+    // Joined to it piece by piece, so that an endless line costs no more than a short one.
+    if (line.length < longestOutput) line += end
+    for (const next of begun) {
       const message = line.startsWith(mark) ? parsed<Message>(line.slice(mark.length)) : undefined
       if (message) hear(message)
+      line = next
     }
   }
 }
@@ -117,7 +121,9 @@ async function installPython(exec: Exec): Promise<MachineReply> {
   const script = readFileSync(join(provisioning, 'remote_python.sh'), 'utf8')
   let output = ''
   // A package manager may wait for a lock for ever, and a shell script can set it no limit.
-  const log = await within(pythonLimit, () => logged(exec, 'sh -s', script, text => (output += text)))
+  const log = await within(pythonLimit, () =>
+    logged(exec, 'sh -s', script, text => (output = (output + text).slice(-logLimit))),
+  )
   const verdict = parsed<MachineReply>(lastLine(output))
   if (log.exitCode === 0 && verdict?.ok) return { ...verdict, logs: [log] }
   return { ok: false, error: `Python 安装失败：${lastLine(log.output) || '请查看执行日志'}`, logs: [log] }

@@ -6,6 +6,11 @@ import { legible } from '../core/families/ssh-files'
 import type { FileFacts, Machine, MachineFiles } from '../core/platform'
 import type { Line } from './ssh-line'
 
+/** Of one folder. A server that never ends its list would fill the memory. */
+const mostEntries = 200_000
+
+const isEnd = (error?: Error & { code?: number }) => error?.code === 1
+
 type Done<T> = (error?: Error | null, value?: T) => void
 
 export const noSuchFile = () => new Failure('文件或目录不存在，请刷新目录', 'NoSuchFile')
@@ -60,8 +65,20 @@ export function sftpOf(line: Line): Pick<Machine, 'files' | 'authorize'> {
     resolve: path => ask<string>((sftp, done) => sftp.realpath(path, done)),
     facts: path => ask<Stats>((sftp, done) => sftp.lstat(path, done)).then(factsOf, missingAsNull),
     async list(folder) {
-      const entries = await ask<FileEntryWithStats[]>((sftp, done) => sftp.readdir(folder, done))
-      return entries.map(({ filename, attrs }) => ({ name: filename, ...factsOf(attrs) }))
+      const handle = await ask<Buffer>((sftp, done) => sftp.opendir(folder, done))
+      const entries: (FileFacts & { name: string })[] = []
+      try {
+        while (entries.length < mostEntries) {
+          const more = await ask<FileEntryWithStats[] | undefined>((sftp, done) =>
+            sftp.readdir(handle, (error, list) => done(isEnd(error) ? null : error, list)),
+          )
+          if (!more) return entries
+          for (const { filename, attrs } of more) entries.push({ name: filename, ...factsOf(attrs) })
+        }
+      } finally {
+        await ask((sftp, done) => sftp.close(handle, done))
+      }
+      throw new Failure(`目录中的条目超过 ${mostEntries / 10_000} 万个，请在终端中查看`)
     },
     read: (file, limit) =>
       ask<Buffer>((sftp, done) =>

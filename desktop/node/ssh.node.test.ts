@@ -344,6 +344,7 @@ test('a token goes to its own connector only', async () => {
     seen.push(`${url} ${headers.authorization ?? ''}`.trim())
     if (url?.endsWith('/moved')) response.writeHead(307, { Location: '/elsewhere' }).end()
     else if (url?.endsWith('/refused')) response.writeHead(409).end('{"detail":"不行"}')
+    else if (url?.endsWith('/deep')) response.end('['.repeat(100_000) + ']'.repeat(100_000))
     else response.end('{"token":"t0ken"}')
   })
   const id = await page.save({ host: 'example.invalid', apiUrl: `http://127.0.0.1:${port}/api/` })
@@ -359,6 +360,7 @@ test('a token goes to its own connector only', async () => {
   await page.save({ id, apiUrl: `http://127.0.0.1:${port}/other` })
   await get('/x')
   assert.deepEqual(seen, ['/api/pair', '/api/refused Bearer t0ken', '/api/moved Bearer t0ken', '/other/x'])
+  await expect(get('/deep')).rejects.toThrow('无法处理')
 
   await page.save({ id, apiUrl: `https://127.0.0.1:${port}` })
   assert.deepInclude((await page.call('serverDiagnose', id, 'agent')).checks[0], { code: 'tls' })

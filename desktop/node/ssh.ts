@@ -2,14 +2,12 @@ import type { Socket } from 'node:net'
 import type { ClientChannel } from 'ssh2'
 import { Failure, lineFailure } from '../core/failure'
 import type { Login, Machine, Shell, ShellOptions } from '../core/platform'
-import { type ConnectorPackage, type Exec, runHostSetup } from './host-setup'
+import { type ConnectorPackage, type Exec, longestOutput, runHostSetup } from './host-setup'
 import { listen, request } from './network'
 import { sftpOf } from './sftp'
 import { openLine } from './ssh-line'
 import { attachCommand, tmuxCommands } from './tmux-commands'
 
-/** What is kept of a command's output, in characters. */
-const longestOutput = 16 * 2 ** 20
 /** Without these two, tmux draws Chinese as underscores. */
 const [term, env] = ['xterm-256color', { LANG: 'C.UTF-8' }]
 

@@ -137,6 +137,9 @@ test('Codex gets its three keys, and the rest of its file stays as it is', async
 
   host.write('dotfiles/codex.toml', 'open = [\n')
   expect((await save('a')).error).toContain('未做任何更改')
+  host.standIn('login', `echo 'CODEX_HOME=${host.home}/codex'`)
+  await save('a')
+  expect(host.read('codex/config.toml')).toContain('model = "a"')
 })
 
 test('tmux gets one block, and a running tmux the same lines', async () => {
@@ -158,6 +161,10 @@ test('tmux gets one block, and a running tmux the same lines', async () => {
     [own, '# >>> Vantle Agent >>>', ...lines, '# <<< Vantle Agent <<<', ''].join('\n'),
   )
   expect(host.calls(/ set /)).toEqual([`tmux ${lines.join(' ; ')}`])
+
+  host.write('.config/tmux/tmux.conf', 'set -g mouse off') // tmux reads it last
+  await host.setup('configure-tmux', options)
+  expect(host.read('.config/tmux/tmux.conf')).toContain(lines.join('\n'))
   expect((await host.setup('detect')).tmux).toEqual(options)
 })
 

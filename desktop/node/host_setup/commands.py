@@ -77,14 +77,15 @@ def execute(command, timeout):
         return Outcome(code, decoded(output.read()), decoded(errors.read()) + overdue)
 
 
-def extend_search_path():
-    """SSH gives a bare PATH. The user's own tools lie where their login shell would look."""
+def enter_login_environment():
+    """SSH gives a bare one. The user's own tools, and their settings, lie where their login shell would look."""
     if on_windows():
         separator, more = ';', [HOME / '.local', HOME / '.local' / 'bin']
     else:
         # Interactive too, because that is where nvm and its kind set themselves up.
         shell = execute([os.environ.get('SHELL', '/bin/sh'), '-i', '-l', '-c', 'env'], 5)
         separator, more = ':', [HOME / '.local' / 'bin'] + re.findall(r'^PATH=(.+)$', shell.output, re.M)
+        os.environ.update(re.findall(r'^(CODEX_HOME|XDG_CONFIG_HOME)=(.+)$', shell.output, re.M))
     os.environ['PATH'] = separator.join(str(part) for part in [os.environ.get('PATH')] + more if part)
 
 

@@ -1,4 +1,7 @@
-# "configure-tmux": a marked block at the end of .tmux.conf, where it has the last word.
+# "configure-tmux": a marked block at the end of tmux's configuration, where it has the last word.
+
+import os
+from pathlib import Path
 
 import re
 
@@ -17,8 +20,9 @@ def configure_tmux(body):
         f'set -g prefix {prefix}',
         f'bind {prefix} send-prefix',
     ]
-    write_block(HOME / '.tmux.conf', lines)
-    note(f'已写入 {HOME / ".tmux.conf"}')
+    for path in tmux_configs():
+        write_block(path, lines)
+        note(f'已写入 {path}')
     # A tmux that runs reads no file again. It gets our lines alone: the user's may not bear repeating.
     if execute(['tmux', 'has-session'], 15).code == 0:
         run(['tmux'] + ' ; '.join(lines).split(), 15)
@@ -37,3 +41,10 @@ def tmux_options():
     if found.get('prefix') in ('C-b', 'C-a'):
         options['prefix'] = found['prefix']
     return options
+
+
+def tmux_configs():
+    """The user's files. tmux reads each that is there, and older versions only the first name."""
+    homes = {os.environ.get('XDG_CONFIG_HOME'), str(HOME / '.config')} - {None, ''}
+    files = [HOME / '.tmux.conf'] + [Path(home, 'tmux', 'tmux.conf') for home in homes]
+    return [path for path in files if path.exists()] or files[:1]

@@ -28,31 +28,59 @@ function drawn(svg: string, ...names: string[]): (number | string | undefined)[]
   )
 }
 
+const chartType = 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml'
+
+/** What a deck shows of a chart part. */
+function renderPart(markup: string): string | null {
+  const frame = `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="2" name="Chart"/></p:nvGraphicFramePr>
+    <p:xfrm flipH="1"/><a:graphic><a:graphicData><c:chart r:id="rId9"/></a:graphicData></a:graphic></p:graphicFrame>`
+  const { shapes } = openTestSlide(
+    { shapes: frame, rels: { rId9: ['chart', '/ppt/charts/chart1.xml'] } },
+    { parts: { '/ppt/charts/chart1.xml': [chartType, markup] } },
+  )
+  return renderChart(shapes[0]!, 9525, 19050, 4572000, 2857500, ' transform="scale(-1 1)"', null, false)
+}
+
+const part = (plotArea: string) =>
+  `<c:chartSpace xmlns:c="http://schemas.openxmlformats.org/drawingml/2006/chart" xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main">
+    <c:chart><c:plotArea>${plotArea}</c:plotArea><c:legend/></c:chart></c:chartSpace>`
+
 test('the chart of a frame is drawn at its place; text and colours of the file stay text and colours', () => {
   const column = `<c:ser><c:tx><c:strRef><c:strCache><c:pt idx="0"><c:v>&lt;b&gt;</c:v></c:pt></c:strCache></c:strRef></c:tx>
     <c:spPr><a:solidFill><a:srgbClr val="1&quot;/&gt;&lt;script&gt;"/></a:solidFill></c:spPr>
     <c:val><c:numLit><c:pt idx="0"><c:v>5</c:v></c:pt></c:numLit></c:val></c:ser>`
-  const part = (groups: string) =>
-    `<c:chartSpace xmlns:c="http://schemas.openxmlformats.org/drawingml/2006/chart" xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main">
-      <c:chart><c:plotArea>${groups}</c:plotArea><c:legend/></c:chart></c:chartSpace>`
-  const type = 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml'
-  const render = (markup: string) => {
-    const frame = `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="2" name="Chart"/></p:nvGraphicFramePr>
-      <p:xfrm flipH="1"/><a:graphic><a:graphicData><c:chart r:id="rId9"/></a:graphicData></a:graphic></p:graphicFrame>`
-    const { shapes } = openTestSlide(
-      { shapes: frame, rels: { rId9: ['chart', '/ppt/charts/chart1.xml'] } },
-      { parts: { '/ppt/charts/chart1.xml': [type, markup] } },
-    )
-    return renderChart(shapes[0]!, 9525, 19050, 4572000, 2857500, ' transform="scale(-1 1)"', null, false)
-  }
-
-  const svg = render(part(`<c:barChart>${column}</c:barChart>`)) ?? ''
+  const svg = renderPart(part(`<c:barChart>${column}</c:barChart>`)) ?? ''
   assert.match(svg, /^<g transform="scale\(-1 1\)"><rect x="1.00" y="2.00" width="480.00" height="300.00"/)
   assert.match(svg, /fill="#1&quot;\/&gt;&lt;SCRIPT&gt;"/)
   assert.match(svg, /text-anchor="end"[^>]* transform="translate\([\d.]+ 0\) scale\(-1 1\)">&lt;b&gt;</)
   for (const markup of [part('<c:sunChart/>'), '<c:chart xmlns:c="c"/>', '<broken']) {
-    assert.equal(render(markup), null, markup)
+    assert.equal(renderPart(markup), null, markup)
   }
+})
+
+test('a file gives its chart gridlines, a trend, a soft line or a web', () => {
+  const look = '<c:spPr><a:ln><a:solidFill><a:srgbClr val="123456"/></a:solidFill></a:ln></c:spPr>'
+  const group = (kind: string, values: number[], more = '') => {
+    const points = values.map((value, index) => `<c:pt idx="${index}"><c:v>${value}</c:v></c:pt>`)
+    const list = `<c:val><c:numLit>${points.join('')}</c:numLit></c:val>`
+    return `<c:${kind}><c:ser>${look}${more}${list}</c:ser></c:${kind}>`
+  }
+  /** An attribute of all that is drawn in the file's colour. */
+  const all = (plotArea: string, name: string) =>
+    drawn(renderPart(part(plotArea))!, name).flatMap(([value]) => value ?? [])
+
+  const doubling = [1, 2, 4, 8, 16, 32] // is its own exponential trend
+  const trend = `<c:trendline>${look}<c:trendlineType val="exp"/></c:trendline>`
+  const [line, ...trends] = ['lineChart', 'barChart'].flatMap(kind => all(group(kind, doubling, trend), 'd'))
+  assert.deepEqual(trends, [line, line])
+
+  const [curve] = all(group('lineChart', [1, 5, 2], '<c:smooth val="1"/>'), 'd')
+  assert.match(String(curve), /^M[^A-Z]+C[^A-Z]+C[^A-Z]+$/)
+  assert.deepEqual(all(group('radarChart', [4, 2, 4, 2]), 'points'), [
+    '230.00,24.00 294.00,152.00 230.00,280.00 166.00,152.00',
+  ])
+  const axis = `<c:valAx><c:majorGridlines>${look}</c:majorGridlines></c:valAx>`
+  assert.deepEqual(all(group('barChart', [4, 5]) + axis, 'x2'), new Array(7).fill(451))
 })
 
 test('columns and bars stand side by side, or on top of each other on their side of zero', () => {

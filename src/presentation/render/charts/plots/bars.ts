@@ -203,7 +203,7 @@ function drawTrendlines(
         const value = valueAt(series, point)
         if (value !== null) points.push([frame.plotX + (point + 0.5) * band, place(value)])
       }
-      return drawTrendline(frame, points, series.trendline, seriesColor(model, palette, index))
+      return drawTrendline(frame, points, place(0), series.trendline, seriesColor(model, palette, index))
     })
     .join('')
 }

@@ -67,7 +67,7 @@ export function drawLineChart(
     const hasMarkers = own.markerSymbol !== 'none' && (model.lineMarkers || hasOwnMarker(own))
     if (hasMarkers && !isArea) markup += drawMarkers(own, index, color, tops, markerRadius(own, 1))
     markup += drawPointLabels(frame, model, index, segments.flat())
-    if (own.trendline && !stacked) markup += drawTrendline(frame, tops, own.trendline, color)
+    if (own.trendline && !stacked) markup += drawTrendline(frame, tops, place(0), own.trendline, color)
   }
   if (stacked || !(model.dropLines || model.hiLowLines)) return markup
   return markup + drawCategoryLines(model, count, xOf, place, zero)

@@ -1,14 +1,18 @@
 import { type ChartFrame, drawChartText, element, linePath, type Point } from '../frame'
 import type { TrendlineSettings } from '../model'
 
-/** Draws the trend of points given in px; `color` is for a trendline without a colour of its own. */
+/**
+ * Draws the trend of points given in px, of which `zero` is the height of the value 0; `color` is for a trendline
+ * without a colour of its own.
+ */
 export function drawTrendline(
   frame: ChartFrame,
   points: Point[],
+  zero: number,
   trendline: TrendlineSettings,
   color: string,
 ): string {
-  const trend = trendPoints(points, trendline)
+  const trend = trendPoints(points, zero, trendline)
   if (trend.length < 2) return ''
   const stroke = trendline.color ?? color
   const path = element('path', {
@@ -30,7 +34,7 @@ export function drawTrendline(
   return path + drawChartText(frame, x + 4, y, attributes, trendline.name)
 }
 
-function trendPoints(points: Point[], trendline: TrendlineSettings): Point[] {
+function trendPoints(points: Point[], zero: number, trendline: TrendlineSettings): Point[] {
   const count = points.length
   if (count < 2) return []
   const first = points[0]![0]
@@ -43,11 +47,13 @@ function trendPoints(points: Point[], trendline: TrendlineSettings): Point[] {
       const line = fitLine(ys.map((y, index) => [Math.log(index + 1), y]))
       return points.map(([x], index) => [x, line(Math.log(index + 1))])
     }
-    case 'exp':
-      if (ys.every(y => y > 0)) {
-        const line = fitLine(ys.map((y, index) => [index, Math.log(y)]))
-        return points.map(([x], index) => [x, Math.exp(line(index))])
+    case 'exp': {
+      const heights = ys.map(y => zero - y) // they grow as the values do
+      if (heights.every(height => height > 0)) {
+        const line = fitLine(heights.map((height, index) => [index, Math.log(height)]))
+        return points.map(([x], index) => [x, zero - Math.exp(line(index))])
       }
+    }
   }
   const step = (last - first) / (count - 1)
   const line = fitLine(points)

@@ -52,6 +52,7 @@ test('a chart of one series is called after it, unless its author wants no title
   const titleOf = (group: string, chart = '') => read(`<c:barChart>${group}</c:barChart>`, chart).title
   assert.equal(titleOf(series, '<c:title/>'), 'Sales')
   assert.equal(titleOf(series, set('autoTitleDeleted', 1)), undefined)
+  assert.equal(titleOf(series, '<c:title><c:tx><c:rich><a:p/></c:rich></c:tx></c:title>'), undefined)
   assert.equal(titleOf(series + series), undefined)
 })
 

@@ -127,8 +127,9 @@ export function readChartModel(
     return chartChildren(own.element, 'ser').map(element => readSeries(element, context))
   })
   const title = chartChild(chart, 'title')
-  // A chart of one series is called after it, unless its author has deleted the title
-  const automaticTitle = series.length === 1 && !flagOf(chart, 'autoTitleDeleted') && series[0]?.name
+  // A chart of one series is called after it, unless its author has deleted or emptied the title
+  const isNamed = richTitle(title) || flagOf(chart, 'autoTitleDeleted')
+  const automaticTitle = series.length === 1 && !isNamed && series[0]?.name
   const labels = chartChild(group, 'dLbls')
   const angle = integer(settingOf(group, 'firstSliceAng'))
   const hole = integer(settingOf(group, 'holeSize'))

@@ -27,6 +27,26 @@ test('a Word document cannot leave its frame, and one that would unpack to too m
   await app.sees('文件无法预览', '#rich-status')
 })
 
+test('a Word document’s bullets show without their font, and a wide picture shrinks as a whole', async () => {
+  const { app } = await openLinks(['docs/发布方案.docx'])
+  await app.tap('docs/发布方案.docx')
+  const frame = await shown<HTMLIFrameElement>(app, 'iframe')
+  frame.sandbox.add('allow-same-origin') // from now on we can look in
+  await new Promise(loaded => {
+    frame.addEventListener('load', loaded, { once: true })
+    frame.srcdoc += ''
+  })
+  const page = frame.contentDocument!
+  const item = [...page.querySelectorAll('p')].find(({ textContent }) => textContent === '灰度开关能用')!
+  assert.include(frame.contentWindow!.getComputedStyle(item, '::before').content, '▪')
+
+  const picture = page.querySelector('img')!
+  const { width, height } = picture.getBoundingClientRect()
+  assert.equal(width, page.querySelector('article')!.clientWidth)
+  assert.closeTo(height / width, 4.1 / 6.2, 0.01)
+  assert.equal(picture.parentElement!.getBoundingClientRect().height, height)
+})
+
 test('slides carry their fonts, and one that fails leaves the others in reach', async () => {
   const { app } = await openLinks(['docs/季度回顾.pptx', 'damaged/回顾.pptx'])
   await app.tap('damaged/回顾.pptx')

@@ -3,6 +3,27 @@ import { decodeDocument } from '../readers/decode'
 
 const drawnEverywhere = /^data:image\/(png|jpeg|gif|bmp|webp|svg)/
 
+/** Lets a picture wider than the page shrink as a whole. The renderer fixes its size, and that of the box around it. */
+export function fitPictures(body: HTMLElement): void {
+  // Older documents have theirs in a drawing.
+  for (const { style, parentElement } of body.querySelectorAll<HTMLElement>('img, svg:has(> image)')) {
+    const [width, height] = [Number.parseFloat(style.width), Number.parseFloat(style.height)]
+    if (!width || !height) continue
+    Object.assign(style, { maxWidth: '100%', height: 'auto', aspectRatio: `${width} / ${height}` })
+    // Without lines of its own the box ends where its picture does.
+    Object.assign(parentElement!.style, { maxWidth: '100%', height: 'auto', lineHeight: '0' })
+    placeCropped(style)
+  }
+}
+
+/** The renderer enlarges what is left of a cropped picture about its middle, and so out of its box. */
+function placeCropped(style: CSSStyleDeclaration): void {
+  const [top = 0, right = 0, bottom = 0, left = 0] = (style.clipPath.match(/[\d.]+/g) ?? []).map(Number)
+  if (!style.transform.startsWith('scale')) return
+  const origin = (before: number, after: number) => `${(100 * before) / (before + after || 1)}%`
+  style.transformOrigin = `${origin(left, 100 - right)} ${origin(top, 100 - bottom)}`
+}
+
 /**
  * Documents hold metafiles, which no browser draws, and pictures that lie elsewhere. A metafile of plain shapes
  * is redrawn; for the others a note keeps the place.

@@ -2,7 +2,7 @@ import { renderAsync } from 'docx-preview'
 import createPurifier from 'dompurify'
 import { readZipEntries, zipEntries } from '../../presentation/model/package/package'
 import type { RichView } from './rich-view'
-import { mendPictures } from './word-pictures'
+import { fitPictures, mendPictures } from './word-pictures'
 
 const policy = "default-src 'none'; img-src data:; style-src 'unsafe-inline'; font-src data:"
 
@@ -14,10 +14,10 @@ const look = `
   body > .docx-wrapper > section.docx {
     max-width: 100%; margin-bottom: 12px; overflow: auto hidden; box-shadow: none;
   }
-  img { max-width: 100%; object-fit: contain }
+  img { max-width: 100% }
   section.docx span.missing-picture {
     display: inline-grid !important; place-items: center; max-width: 100%; overflow: hidden;
-    vertical-align: bottom; background: #e5e8ec; color: #586679; font: 12px sans-serif; text-align: center;
+    vertical-align: bottom; background: #e5e8ec; color: #586679; font: 12px/1.5 sans-serif; text-align: center;
   }
   @media (max-width: 700px) {
     section.docx { min-height: 0 !important; padding: 16px !important }
@@ -34,6 +34,7 @@ export async function showWordDocument(view: RichView, bytes: Uint8Array): Promi
     breakPages: true,
     ignoreLastRenderedPageBreak: true,
   })
+  fitPictures(body)
   await mendPictures(body, view.signal)
   view.signal.throwIfAborted()
 
@@ -43,9 +44,14 @@ export async function showWordDocument(view: RichView, bytes: Uint8Array): Promi
   frame.srcdoc = `<!doctype html><meta charset="utf-8">
     <meta name="viewport" content="width=device-width, initial-scale=1">
     <meta http-equiv="Content-Security-Policy" content="${policy}">
-    <style>${look}</style><body>${harmless(styles.innerHTML + body.innerHTML)}`
+    <style>${look}</style><body>${harmless(withPlainBullets(styles.innerHTML) + body.innerHTML)}`
   frame.addEventListener('load', () => view.update({ status: '' }))
   view.content.replaceChildren(frame)
+}
+
+/** Most bullets are characters of Symbol and Wingdings, which few devices have. */
+function withPlainBullets(rules: string): string {
+  return rules.replaceAll('\uF0A7', '▪').replace(/[\uE000-\uF8FF]/g, '•')
 }
 
 /**

@@ -81,6 +81,19 @@ test('text is neither mirrored nor stretched by its shape and the groups around 
   assert.doesNotMatch(twice, /<g transform="translate\(96.00 0\) scale\(-1 1\)">/)
 })
 
+test('a text that is to fit its shape shrinks in steps, down to a quarter', () => {
+  const sizes: [lines: number, fontSize: string][] = [
+    [3, '24'],
+    [4, '20.4'],
+    [40, '6'],
+  ]
+  for (const [lines, fontSize] of sizes) {
+    const text = `<a:bodyPr><a:normAutofit/></a:bodyPr>${'<a:p><a:r><a:t>Fit</a:t></a:r></a:p>'.repeat(lines)}`
+    const [, size] = /font-size="([^"]*)"/.exec(draw(testShape({ text, box: [0, 0, 96, 110] })))!
+    assert.equal(size, fontSize)
+  }
+})
+
 test('an image fills the outline that its shape brings along, also where a group shows it larger', () => {
   const corner = (x: number, y: number) => `<a:lnTo><a:pt x="${x}" y="${y}"/></a:lnTo>`
   const path = `<a:moveTo><a:pt x="0" y="0"/></a:moveTo>${corner(952500, 0)}${corner(0, 952500)}<a:close/>`

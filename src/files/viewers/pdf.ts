@@ -1,10 +1,11 @@
+import './pdf-gaps'
 import {
   GlobalWorkerOptions,
   getDocument,
   PasswordResponses,
   type RenderTask,
 } from 'pdfjs-dist/legacy/build/pdf.mjs'
-import worker from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?worker&url'
+import worker from './pdf.worker?worker&url'
 import { pageScale } from './pdf-scale'
 
 export interface PdfDocument {

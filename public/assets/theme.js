@@ -33,11 +33,13 @@
     return transparency
   }
 
+  const isTheme = value => ['light', 'dark', 'system'].includes(value)
+
   const chosenTheme = () => {
     const theme = stored('theme')
-    if (theme || !bridge?.themePreference) return theme || 'system'
-    const native = bridge.themePreference()
-    if (!['light', 'dark', 'system'].includes(native)) return 'system'
+    if (isTheme(theme)) return theme
+    const native = bridge?.themePreference?.()
+    if (!isTheme(native)) return 'system'
     try {
       localStorage.setItem('theme', native)
     } catch {

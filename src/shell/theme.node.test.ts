@@ -39,6 +39,7 @@ test('the first frame has the theme, the accent and the glass of the user', () =
     ],
     [{ accent: 'purple', glassTransparency: '150' }, false, undefined, { accent: 'blue', glass: '0' }],
     [{ glassTransparency: 'abc' }, false, undefined, { glass: '0.62' }],
+    [{ theme: '{"a":1}' }, true, undefined, { theme: undefined, color: '#8bb8ff' }],
     [{ theme: 'system' }, true, phone, { theme: 'light', color: '#2463d4' }],
   ]
   for (const [stored, systemDark, native, look] of cases) {

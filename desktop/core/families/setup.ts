@@ -26,9 +26,8 @@ const installable: ToolId[] = ['python', 'tmux', 'docker', 'codex', 'claude', 'c
 /** All of a machine's reply that a page gets. A connector's token is not among it. */
 const replyFields = `ok error message logs pending managementCommandId system tools service codex tmux
   toolResults version port localDownload canRetryViaSsh performance docker needsPython
-  composeDetail composeDocument github managementJobs managementNext managementJob`.split(
-  /\s+/,
-) as (keyof RemoteSetupReply)[]
+  composeDetail composeDocument github
+  managementJobs managementNext managementJob`.split(/\s+/) as (keyof RemoteSetupReply)[]
 
 type Progress = (percent: number, label: string) => void
 /** Asks the machine of one run. */

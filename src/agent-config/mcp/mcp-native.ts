@@ -1,10 +1,11 @@
 import { html, nothing } from 'lit-html'
 import { listOf } from '../../shell/border'
+import { disclosure } from '../../shell/frame/disclosure'
 import { choiceField, optionsOf } from '../../shell/frame/fields'
 import { icon } from '../../shell/frame/icons'
 import { iconButton, note } from '../../shell/frame/parts'
 import { openConfigPage, type Toolbar } from '../config-page'
-import { sheetOf, unread } from '../config-views'
+import { jsonText, sheetOf, unread } from '../config-views'
 import { reconnectBlock } from '../reconnect'
 import type { McpScope, NativeMcpEntry, NativeMcpList } from './records'
 import {
@@ -22,8 +23,16 @@ const reach: Record<McpScope, string> = {
   user: '影响此服务器用户的所有项目与 Claude 会话。',
 }
 
-/** With the revision that it was read under. */
-type Entry = ServerDraft & { revision: string }
+const keptNotice = '你的编辑仍保留，保存会替换服务器上现有的配置。'
+
+interface Entry extends ServerDraft {
+  /** Under which it was read. */
+  revision: string
+  /** Its text as the host had it then. */
+  held: string
+  /** The text was begun before the last read. */
+  kept?: boolean
+}
 
 /** The MCP servers in Claude Code's own configuration files, which it reads when it starts. */
 export function claudeNativeMcpConfigurations(back: () => void): void {
@@ -69,7 +78,7 @@ export function claudeNativeMcpConfigurations(back: () => void): void {
   }
 
   function open(draft: ServerDraft, revision: string): void {
-    entry = { ...draft, revision }
+    entry = { ...draft, revision, held: draft.text }
     page.notice = ''
     page.clearError()
   }
@@ -77,6 +86,21 @@ export function claudeNativeMcpConfigurations(back: () => void): void {
   function edit(name: string): void {
     const take = ({ config, revision }: NativeMcpEntry) => open(storedServerDraft(name, config), revision)
     void page.perform(() => read('mcp-native-config', { name }, take))
+  }
+
+  /** The host asks for this when it refuses an old revision, so it must not cost what has been typed. */
+  function refresh(own: Entry): void {
+    const kept = own.stored && own.text !== own.held
+    const take = ({ config, revision }: NativeMcpEntry) => {
+      const held = jsonText(config)
+      Object.assign(own, { revision, held, kept, text: kept ? own.text : held })
+    }
+    page.notice = kept ? keptNotice : ''
+    void page.load(async () => {
+      if (own.stored) return read('mcp-native-config', { name: own.name }, take)
+      await readList()
+      own.revision = list!.revision
+    })
   }
 
   async function send(operation: 'save' | 'delete', sent: Entry): Promise<void> {
@@ -91,14 +115,15 @@ export function claudeNativeMcpConfigurations(back: () => void): void {
   }
 
   function toolbar(): Toolbar {
-    if (entry) {
+    const own = entry
+    if (own) {
       const back = {
         title: '配置列表',
         label: '返回原生配置列表',
         disabled: page.loading,
         click: () => load(),
       }
-      return { back, caption: scopes[scope] }
+      return { back, caption: scopes[scope], refresh: { title: '重新读取配置', click: () => refresh(own) } }
     }
     const add = page.act(() => list && open(newServerDraft(), list.revision))
     return {
@@ -145,6 +170,7 @@ export function claudeNativeMcpConfigurations(back: () => void): void {
           confirm: { title: '确认删除', label: '确认删除原生服务配置' },
           click: () => send('delete', entry),
         },
-      })}`
+      })}
+      ${entry.kept ? disclosure({ summary: '服务器上现有的配置', content: () => html`<pre>${entry.held}</pre>` }) : nothing}`
   }
 }

@@ -60,9 +60,17 @@ test('a scope that is chosen during a read is the one that is listed and written
 
   await app.tap('编辑 wiki')
   await app.type('#mcp-json', '{"url": "https://wiki.example.net"}')
+  const shared = project.mcp.scopes.project
+  shared.servers.set('wiki', { url: 'https://elsewhere.example.net' })
+  shared.revision++
+  await app.tap('保存原生配置')
+  await app.sees('已在别处改动', '#form-error')
+  await app.tap('重新读取配置')
+  await app.tap('服务器上现有的配置')
+  await app.sees('elsewhere', '#modal pre')
   await app.tap('保存原生配置')
   await app.sees('已保存，重连会话后生效')
-  assert.deepEqual(project.mcp.scopes.project.servers.get('wiki'), { url: 'https://wiki.example.net' })
+  assert.deepEqual(shared.servers.get('wiki'), { url: 'https://wiki.example.net' })
 
   await app.tap('添加原生服务')
   await app.type('#mcp-name', 'notes')
@@ -72,7 +80,8 @@ test('a scope that is chosen during a read is the one that is listed and written
     sent(host, 'mcp-native-save').map(({ create, revision }) => [create, revision]),
     [
       [false, '1'],
-      [true, '2'],
+      [false, '2'],
+      [true, '3'],
     ],
   )
   await app.tap('重连会话')

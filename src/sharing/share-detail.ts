@@ -22,6 +22,8 @@ import {
 interface DetailPlace {
   /** Changes something on the host, and reads the page anew. */
   act(event: Event, work: () => Promise<unknown>): void
+  /** The same, and reads it also where the outcome is in doubt. */
+  endToken(event: Event, work: () => Promise<unknown>): void
   draw(): void
   close(): void
 }
@@ -46,7 +48,11 @@ function headView(share: SessionShare, end: unknown = nothing) {
 }
 
 /** Gives the view of one share. Its tab and its ticks live as long as that view is used. */
-export function shareDetail(sharing: SessionSharing, share: SessionShare, { act, draw, close }: DetailPlace) {
+export function shareDetail(
+  sharing: SessionSharing,
+  share: SessionShare,
+  { act, endToken, draw, close }: DetailPlace,
+) {
   const { id } = share
   const token = sharing.tokens.get(id) ?? ''
   let tab: keyof typeof tabLabels = 'access'
@@ -69,14 +75,14 @@ export function shareDetail(sharing: SessionSharing, share: SessionShare, { act,
           icon: 'refresh-cw',
           ends: true,
           disabled: !live,
-          click: event => act(event, () => renewToken(sharing, id)),
+          click: event => endToken(event, () => renewToken(sharing, id)),
         })}
         ${commandButton({
           text: '撤销共享',
           icon: 'unlink',
           danger: true,
           disabled: !live,
-          click: event => act(event, () => revokeShare(sharing, id)),
+          click: event => endToken(event, () => revokeShare(sharing, id)),
         })}
         ${commandButton({ text: '删除共享', icon: 'trash-2', click: () => confirmDelete(sharing, share) })}
       </div>`

@@ -130,6 +130,14 @@ test('a token is kept although its page was closed before the reply, until it is
   await app.waitFor(() => requestsOf(host, list).length > reads, 'the old list to be read again')
   assert.isTrue(stored())
 
+  host.loseReply(rotate)
+  await app.tap('重新生成令牌')
+  await openShare(app)
+  await app.sees('本机未保存令牌')
+  await app.tap('重新生成令牌')
+  await openShare(app)
+  await app.sees(kept)
+
   await callHost(host, rotate, {})
   await app.tap('#management-page-back')
   await openSharing(app)

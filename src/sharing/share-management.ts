@@ -7,6 +7,7 @@ import { pageLoad } from '../shell/frame/loads'
 import { commandButton, emptyState, loadingState } from '../shell/frame/parts'
 import { store } from '../shell/store'
 import { dotted } from '../shell/text'
+import { failureStatus } from '../shell/transport'
 import type { SessionShare } from './records'
 import { createSessionShare } from './share-create'
 import { shareDetail, shareRow } from './share-detail'
@@ -19,8 +20,16 @@ export function showSessionSharing(sid: string): void {
   if (!session) return
   const page = openPage('session-sharing', '共享会话', { session: sid, place: sid })
   const list = pageLoad(page.signal, () => readSharing(sid), draw)
-  const act = (event: Event, work: () => Promise<unknown>) =>
-    page.change(event, work, () => showSessionSharing(sid))
+  const readAnew = () => showSessionSharing(sid)
+  const act = (event: Event, work: () => Promise<unknown>) => page.change(event, work, readAnew)
+  /** For what ends a token: without a reply it may have ended, and must not be offered as the good one. */
+  const endToken = (event: Event, work: () => Promise<unknown>) =>
+    act(event, () =>
+      work().catch(error => {
+        if (!failureStatus(error) && !page.signal.aborted) readAnew()
+        throw error
+      }),
+    )
   /** The view of the share that is open. It has the page to itself. */
   let detail: (() => unknown) | undefined
   let typedLimit: string | undefined
@@ -35,7 +44,7 @@ export function showSessionSharing(sid: string): void {
 
   function open(sharing: SessionSharing, share: SessionShare): void {
     const close = () => show(undefined, `share-row-${share.id}`)
-    show(shareDetail(sharing, share, { act, draw, close }), 'share-list-back')
+    show(shareDetail(sharing, share, { act, endToken, draw, close }), 'share-list-back')
   }
 
   function settingsView(sharing: SessionSharing) {

@@ -23,8 +23,13 @@ export function matching(value: unknown, what: string, pattern: RegExp): string 
 }
 
 /** A domain name or an IP address. */
-export const hostName = (value: unknown, what: string) =>
-  matching(filled(value, what, 253).replace(/^\[(.*)\]$/, '$1'), what, /^[\p{L}\p{N}:_][\p{L}\p{N}.:%_-]*$/u)
+export function hostName(value: unknown, what: string): string {
+  const name = filled(value, what, 253)
+  // An IPv6 address has more colons than one.
+  if (/^([^:]+|\[.*\]):\d+$/.test(name))
+    throw new Failure(`${what}里请不要写端口，端口另有一栏`, 'InvalidArgument')
+  return matching(name.replace(/^\[(.*)\]$/, '$1'), what, /^[\p{L}\p{N}:_][\p{L}\p{N}.:%_-]*$/u)
+}
 
 export function whole(value: unknown, what: string, least: number, most: number): number {
   if (typeof value !== 'number' || !Number.isInteger(value) || value < least || value > most)

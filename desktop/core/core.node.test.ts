@@ -60,6 +60,7 @@ test('bad input is refused and changes nothing', async () => {
   const changes: object[] = [
     ...[{ id: 'nobody' }, { name: ' ' }, { host: '-oProxyCommand=x' }, { port: '22' }, { agentPort: 70_000 }],
     ...[
+      { host: '127.0.0.1:22' },
       { wslDistribution: 'x & calc' },
       { apiUrl: 'file:///etc' },
       { apiUrl: 'https://me:secret@a.invalid' },

@@ -363,6 +363,7 @@ test('a deploy reuses a connector that takes its token, and pretends nothing els
   expect(readdirSync(host.home)).toEqual([])
   host.write(tokenFile, 'another\n')
   expect(await deploy(false)).toMatchObject(refusal)
+  expect((await deploy(false)).error).not.toContain('重新连接') // that is what has just failed
   host.write(tokenFile, 'the-token\n')
   expect(await deploy(true)).toMatchObject(refusal)
   expect(await deploy(false)).toMatchObject({

@@ -17,11 +17,15 @@ export function makeKey(passphrase: string): Promise<string> {
   )
 }
 
-export const unreadableKey = () => new Failure('无法读取私钥，请核对私钥和口令', 'credentials')
+export function unreadableKey(privateKey: string): Failure {
+  const isPkcs8 = /^-+BEGIN (ENCRYPTED )?PRIVATE KEY-/m.test(privateKey)
+  const advice = '不支持 PKCS#8 格式的私钥，请用 ssh-keygen -p -f 私钥文件 转成 OpenSSH 格式'
+  return new Failure(isPkcs8 ? advice : '无法读取私钥，请核对私钥和口令', 'credentials')
+}
 
 export function readKey(privateKey: string, passphrase: string): PublicKey {
   const key = ssh2.utils.parseKey(privateKey, passphrase || undefined)
-  if (key instanceof Error || !key?.isPrivateKey()) throw unreadableKey()
+  if (key instanceof Error || !key?.isPrivateKey()) throw unreadableKey(privateKey)
   const blob = key.getPublicSSH()
   return {
     type: key.type,

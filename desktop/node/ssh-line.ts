@@ -76,7 +76,7 @@ export function openLine({ host, port, username, credentials, trusts }: Login): 
         keepaliveCountMax: 3,
       })
     } catch {
-      reject(unreadableKey())
+      reject(unreadableKey('privateKey' in credentials ? credentials.privateKey : ''))
       sock.destroy()
     }
   })

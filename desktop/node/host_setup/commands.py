@@ -37,7 +37,9 @@ def run(command, timeout=60, private_output=False, shown=None):
     outcome = attempt(command, timeout, private_output, shown)
     if outcome.code == 0:
         return outcome.output
-    last_words = '' if private_output else last_line(outcome.errors) or last_line(outcome.output)
+    # Docker tells why, and then names the container once more.
+    errors = re.sub(r'\nError: failed to start containers: .*', '', outcome.errors)
+    last_words = '' if private_output else last_line(errors) or last_line(outcome.output)
     raise SetupError(f'命令执行失败：{last_words[:300]}' if last_words else '命令执行失败，请查看执行日志')
 
 

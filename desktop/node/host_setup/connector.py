@@ -29,13 +29,13 @@ CONNECTOR_FAILURES = (ConnectorRefusal, OSError, ValueError)
 
 def reuse_connector(body):
     """All that a deploy can do without an installer: find a connector that runs, and hand over its token."""
+    require(not body.get('update'), CANNOT_DEPLOY)
     port, version = agent_port(body), ''
-    if not body.get('update'):
-        try:
-            version = connector_version(port)
-        except CONNECTOR_FAILURES as failure:
-            note(f'未能用 {token_file()} 里的凭据连上端口 {port} 的连接服务：{failure}')
-    require(version, CANNOT_DEPLOY)
+    try:
+        version = connector_version(port)
+    except CONNECTOR_FAILURES as failure:
+        note(f'未能用 {token_file()} 里的凭据连上端口 {port} 的连接服务：{failure}')
+    require(version, '未能连上主机上的连接服务，未做任何更改。请确认它正在运行，或填写 Agent 服务地址后配对。')
     return deploy_reply(port, version, reused=True)
 
 

@@ -28,7 +28,11 @@ def atomic_write(path, text):
     """A new file is the user's alone. An old one keeps its rights and owner, and a link to it stays one."""
     path = Path(os.path.realpath(path))
     path.parent.mkdir(parents=True, exist_ok=True)
-    handle, draft = tempfile.mkstemp(dir=path.parent, prefix=f'.{path.name}.')
+    try:
+        handle, draft = tempfile.mkstemp(dir=path.parent, prefix=f'.{path.name}.')
+    except PermissionError as error:
+        error.filename = str(path)  # nobody knows the draft
+        raise
     try:
         with open(handle, 'wb') as file:
             file.write(text.encode('utf-8'))

@@ -1,6 +1,7 @@
 import { assert, test } from 'vitest'
 import { projectRoot } from '../../../practice/connector/disk/contents'
 import { wordDocument } from '../../../practice/connector/disk/samples/word'
+import { loginWorkbook } from '../../../practice/connector/disk/samples/workbook'
 import { hostWithLinks, openLinks, watchWorkers } from '../../../practice/harness/linked-files'
 import { practiceNative } from '../../../practice/native'
 import { type App, openApp } from '../../../practice/open-app'
@@ -22,6 +23,10 @@ test('a Word document cannot leave its frame, and one that would unpack to too m
   )
 
   host.world.disk.write(`${projectRoot}/炸弹.docx`, wordDocument(' '.repeat(33 * 2 ** 20)))
+  await app.tap('#rich-back')
+  await app.tap('炸弹.docx')
+  await app.sees('文件无法预览', '#rich-status')
+  host.world.disk.write(`${projectRoot}/炸弹.docx`, loginWorkbook('xlsx')) // sound, but no Word document
   await app.tap('#rich-back')
   await app.tap('炸弹.docx')
   await app.sees('文件无法预览', '#rich-status')
@@ -132,6 +137,11 @@ test('models are drawn, and a closed one keeps neither its worker nor its graphi
   }
   await app.tap('damaged/零件.obj')
   await app.sees('模型没有可显示的几何体')
+
+  app.window.HTMLCanvasElement.prototype.getContext = () => null
+  await app.tap('#rich-back')
+  await app.tap('models/齿轮.stl')
+  await app.sees('这台设备无法显示 3D 模型，请换一台打开')
 })
 
 test('the host goes on converting a model after the reader has closed', async () => {

@@ -26,14 +26,7 @@ const look = `
 
 /** Shows a Word document in a frame in which nothing can run, load or lead away. */
 export async function showWordDocument(view: RichView, bytes: Uint8Array): Promise<void> {
-  const [styles, body] = [document.createElement('div'), document.createElement('div')]
-  await renderAsync(withinLimits(bytes), body, styles, {
-    useBase64URL: true,
-    renderAltChunks: false,
-    ignoreFonts: true,
-    breakPages: true,
-    ignoreLastRenderedPageBreak: true,
-  })
+  const { styles, body } = await rendered(bytes)
   fitPictures(body)
   await mendPictures(body, view.signal)
   view.signal.throwIfAborted()
@@ -54,17 +47,28 @@ function withPlainBullets(rules: string): string {
   return rules.replaceAll('\uF0A7', '▪').replace(/[\uE000-\uF8FF]/g, '•')
 }
 
+/** What is wrong with a file is said in a developer's words, which help no reader. */
+async function rendered(bytes: Uint8Array) {
+  const [styles, body] = [document.createElement('div'), document.createElement('div')]
+  try {
+    await renderAsync(withinLimits(bytes), body, styles, {
+      useBase64URL: true,
+      renderAltChunks: false,
+      ignoreFonts: true,
+      breakPages: true,
+      ignoreLastRenderedPageBreak: true,
+    })
+  } catch (cause) {
+    throw new Error('文件无法预览', { cause })
+  }
+  return { styles, body }
+}
+
 /**
  * The renderer unpacks whatever an archive holds. It gets one that has been unpacked within limits and is
  * merely stored again, so that not even a false size lets more through.
  */
-function withinLimits(bytes: Uint8Array): Uint8Array {
-  try {
-    return zipEntries(readZipEntries(bytes).entries, { level: 0 })
-  } catch (cause) {
-    throw new Error('文件无法预览', { cause })
-  }
-}
+const withinLimits = (bytes: Uint8Array) => zipEntries(readZipEntries(bytes).entries, { level: 0 })
 
 function harmless(markup: string): string {
   // A sanitiser of its own: the one for Markdown has other rules.

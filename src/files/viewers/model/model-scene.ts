@@ -35,7 +35,7 @@ export function mountModel(view: RichView, parts: Object3D[]): void {
   const radius = centre(model)
 
   // Nothing above holds on to the graphics card: a model that is refused leaves nothing to give back.
-  const renderer = new WebGLRenderer({ antialias: true, preserveDrawingBuffer: true })
+  const renderer = webGlRenderer()
   renderer.setPixelRatio(Math.min(devicePixelRatio, 2))
   const scene = litScene().add(model)
   const camera = new PerspectiveCamera(40, 1, 0.01, 10_000)
@@ -80,6 +80,14 @@ export function mountModel(view: RichView, parts: Object3D[]): void {
     renderer.forceContextLoss() // a page has only a few, and collects them late
   })
   view.update({ status: '', layout: 'model-content', model: { fit: fitView, wire } })
+}
+
+function webGlRenderer(): WebGLRenderer {
+  try {
+    return new WebGLRenderer({ antialias: true, preserveDrawingBuffer: true })
+  } catch (cause) {
+    throw new Error('这台设备无法显示 3D 模型，请换一台打开', { cause })
+  }
 }
 
 /** Brings a model to the origin and to the common size. Gives the radius of the sphere around it. */

@@ -1,6 +1,10 @@
 import { errorText } from '../../shell/errors'
+import { pause } from '../../shell/pause'
 import { route } from '../../shell/route'
-import { api } from '../../shell/transport'
+import { unlessDead } from '../../shell/sync/dead-request'
+import { api, failureStatus, waitsForUser } from '../../shell/transport'
+
+const askPause = 1_000
 
 /** How the rewind to a message stands. */
 export interface RewindState {
@@ -24,23 +28,49 @@ export function previewRewind(sid: string, messageId: string): Promise<RewindSta
   return api(route`/sessions/${sid}/conversation-rewind-preview`, { message_id: messageId })
 }
 
-export function rewindStatus(sid: string, { operationId, previewToken }: RewindState): Promise<RewindState> {
-  return api(route`/sessions/${sid}/conversation-rewind-status`, {
-    operation_id: operationId || previewToken,
-  })
+/** Waits for the connection to return, if need be. */
+export function rewindStatus(
+  sid: string,
+  { operationId, previewToken }: RewindState,
+  signal: AbortSignal,
+): Promise<RewindState> {
+  const body = { operation_id: operationId || previewToken }
+  return untilAnswered(() => api(route`/sessions/${sid}/conversation-rewind-status`, body), signal)
 }
 
-/** Not safe to repeat. After a failure the host is asked in two ways whether it has rewound all the same. */
-export async function rewindOnce(sid: string, messageId: string, preview: RewindState): Promise<RewindState> {
+/**
+ * Not safe to repeat. After a failure the host is asked in two ways whether it has rewound all the same.
+ * `doubt` is called if it can't even be asked at the moment.
+ */
+export async function rewindOnce(
+  sid: string,
+  messageId: string,
+  preview: RewindState,
+  signal: AbortSignal,
+  doubt: () => void,
+): Promise<RewindState> {
   try {
     const body = { message_id: messageId, preview_token: preview.previewToken }
     return await api(route`/sessions/${sid}/conversation-rewind`, body)
   } catch (error) {
-    const known = await rewindStatus(sid, preview).catch(() => undefined)
+    if (!failureStatus(error)) doubt()
+    const known = await rewindStatus(sid, preview, signal).catch(() => undefined)
     if (known) return known
-    const found = await previewRewind(sid, messageId).catch(() => undefined)
+    const found = await untilAnswered(() => previewRewind(sid, messageId), signal).catch(() => undefined)
     if (found?.operationId) return found
     throw previewAgain(error)
+  }
+}
+
+/** Asks again while there is no connection. A refusal is an answer. */
+async function untilAnswered<T>(ask: () => Promise<T>, signal: AbortSignal): Promise<T> {
+  for (;;) {
+    try {
+      return await unlessDead(ask())
+    } catch (error) {
+      if (failureStatus(error) || waitsForUser(error)) throw error
+    }
+    await pause(askPause, signal)
   }
 }
 

@@ -24,14 +24,17 @@ async function openConversation(stored = {}) {
   return { host, app, count }
 }
 
-test('a rewind whose reply is lost is found by its status, and is not sent again', async () => {
+test('a rewind whose reply is lost with the connection is found by its status, and is not sent again', async () => {
   const { host, app, count } = await openConversation()
   await app.type('#input', '写到一半')
   await app.tap('.rewind-conversation')
   await app.sees('及之后的 1 条消息', '#modal')
-  host.loseReply(rewind)
+  const offline = host.received(rewind).then(() => (host.offline = true))
 
   await app.tap('确认回退对话')
+  await offline
+  await app.sees('回退结果仍在核对', '#modal')
+  host.offline = false
 
   await app.sees('对话已回退', '#modal')
   await app.waitFor(() => !app.text('#messages').includes('改好了'), 'the rewound conversation')

@@ -56,8 +56,13 @@ export function claudeConversationRewind(id: string): void {
     confirmed = true
     return step('confirming', async () => {
       if (hasUnconfirmed(sid)) throw new Error('存在尚未确认的本地消息，请关闭后处理消息并重新预览。')
-      const outcome = await rewindOnce(sid, id, state).catch(failure => {
+      const doubt = () => {
+        underWay = 'verifying'
+        show({ status: 'unknown' })
+      }
+      const outcome = await rewindOnce(sid, id, state, page.signal, doubt).catch(failure => {
         if (page.signal.aborted) toast(errorText(failure))
+        operation = undefined
         throw failure
       })
       if (!page.signal.aborted) await follow(outcome)
@@ -79,7 +84,7 @@ export function claudeConversationRewind(id: string): void {
   const verify = () =>
     step('verifying', async () => {
       for (let round = 1; ; round++) {
-        const state = await page.reply(rewindStatus(sid, operation!))
+        const state = await page.reply(rewindStatus(sid, operation!, page.signal))
         show(state)
         if (isFinal(state) || state.reconnectRequired || round === rounds) return
         await pause(roundPause, page.signal)

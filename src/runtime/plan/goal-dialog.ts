@@ -33,6 +33,11 @@ function showCodexGoal(sid: string, goal: SessionGoal): void {
   const active = goal.status === 'active'
 
   async function request(event: Event, status: SessionGoal['status']): Promise<void> {
+    // The host changes whatever goal there is now.
+    if (store.current?.thread_id !== thread || store.goal?.objective !== goal.objective) {
+      page.fail('目标已经变化，请关闭后重新打开')
+      return
+    }
     // The host refuses to resume in another thread than the one that the person has seen.
     const body = { status, ...(status === 'active' && { expected_thread_id: thread }) }
     draw(status === 'active' ? '正在恢复连接并继续目标…' : '正在更新目标…')

@@ -63,6 +63,12 @@ test('a goal is paused, resumed in its own thread and finished; a long press onl
   await app.tap('#active-goal-bar')
   await app.tap('继续目标')
   await app.tap('#active-goal-bar')
+  host.change('s1', { thread_id: 'thread-2', title: '新的线程' })
+  await app.sees('新的线程', '#session-title')
+  await app.tap('#finish-goal')
+  await app.sees('目标已经变化，请关闭后重新打开', '#modal')
+  await app.tap('#close-modal')
+  await app.tap('#active-goal-bar')
   await app.tap('#finish-goal')
   await app.waitFor(() => !app.find('#active-goal-bar').checkVisibility(), 'the end of the goal')
 

@@ -83,9 +83,21 @@ test('a hurried second tap deletes nothing, and a list that crosses a deletion d
 })
 
 test('a deletion whose reply was lost ends at the next try, and a reload does not cut its clean-up off', async () => {
-  const host = startHost({ sessions: [{ id: 'doomed', items: [{ text: '旧的回答' }] }, { id: 'kept' }] })
+  const host = startHost({
+    sessions: [{ id: 'doomed', items: [{ text: '旧的回答' }] }, { id: 'gone' }, { id: 'kept' }],
+  })
   const app = await openApp(host, { session: 'doomed', width: 1280 })
   await conversationKept(host, 'doomed')
+  await openSessionMenu(app, 'gone')
+  await app.tap('删除会话')
+  host.loseReply('DELETE /sessions/gone')
+  await app.tap('确认删除')
+  await app.waitFor(() => app.text('#form-error'), 'the failure')
+  host.push('doomed', 'session/configured') // upon which the lists are read
+  await app.waitFor(() => !textsOf(app, '.session-row b').includes('gone'))
+  await app.tap('取消')
+  await dialogClosed(app)
+
   await openSessionMenu(app, 'doomed')
   await app.tap('删除会话')
   host.fail('DELETE /sessions/doomed', 404, '没有这个接口') // from an older connector, which still lists it

@@ -23,7 +23,10 @@ const busyText = '正在处理…'
 /** Everything that can be done to one session, as it stands at this moment. */
 export function sessionMenu(sid: string): void {
   const listed = store.sessions.find(({ id }) => id === sid)
-  if (!listed) return
+  if (!listed) {
+    closeModal() // the way back from its deletion, whose reply was lost
+    return
+  }
   // The lists are some seconds old, the open session is not: its turn may have begun or ended since.
   const session = store.current?.id === sid ? store.current : listed
   const page = openPage('session-menu', session.title)

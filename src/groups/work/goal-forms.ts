@@ -85,15 +85,18 @@ export function showGroupGoalAction(
   const form = goalForm(page, goal, draw)
   const completes = action === 'complete'
 
-  const act = (id: string) =>
-    changeGoal(gid, goal.id, {
+  function act(id: string): Promise<unknown> {
+    const resolution = form.resolution()
+    if (completes && !resolution) throw new Error('请填写验收结论')
+    return changeGoal(gid, goal.id, {
       id,
       revision: goal.revision,
       action,
       ...(action === 'edit' && form.goal()),
       ...(completes && { work_version: goal.work_version }),
-      resolution: form.resolution(),
+      resolution,
     })
+  }
 
   function draw(): void {
     const summary = html`<article class="sheet card">

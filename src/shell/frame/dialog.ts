@@ -129,9 +129,11 @@ export function openPage(view: string, title: string, options: PageOptions = {})
       if (event?.type === 'submit') event.preventDefault()
       page.clearError()
       try {
-        const result = await whileBusy(pressedButton(event), work)
-        markSaved()
-        if (!signal.aborted) await next?.(result)
+        await whileBusy(pressedButton(event), async () => {
+          const result = await work()
+          markSaved()
+          if (!signal.aborted) await next?.(result) // its code may still be on the way
+        })
       } catch (error) {
         if (!signal.aborted) page.fail(error)
         else if (!isAbort(error)) toast(errorText(error))

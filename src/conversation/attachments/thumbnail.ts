@@ -11,7 +11,10 @@ export async function localImageThumbnail(file: Blob): Promise<string> {
     const canvas = document.createElement('canvas')
     canvas.width = Math.max(1, Math.round(image.width * scale))
     canvas.height = Math.max(1, Math.round(image.height * scale))
-    canvas.getContext('2d')!.drawImage(image, 0, 0, canvas.width, canvas.height)
+    const context = canvas.getContext('2d')!
+    context.fillStyle = 'white' // a JPEG has no transparency: a dark drawing would lie on black
+    context.fillRect(0, 0, canvas.width, canvas.height)
+    context.drawImage(image, 0, 0, canvas.width, canvas.height)
     return canvas.toDataURL('image/jpeg', 0.8)
   } catch {
     return ''

@@ -92,6 +92,10 @@ test('the native part picks: a cancelled pick leaves the outcome of the one befo
     await app.waitFor(() => picks.length === rest && !app.find('#upload-status').checkVisibility())
   }
 
+  const { uploadProgress, attachmentUploadProgress } = app.window
+  uploadProgress?.('s1', 2, 2) // of a pick that has run out of time
+  attachmentUploadProgress?.('s1', 2, 2, 1, 2)
+  assert.isFalse(app.find('#upload-status').checkVisibility())
   assert.equal(app.text('#attachments').trim(), 'a.txt')
   ;(app.window as unknown as { showGlobalUploads(): void }).showGlobalUploads()
   await app.sees('上传附件', '#modal')

@@ -204,11 +204,12 @@ function setPreview(profile: string, sid: string, index: number, preview: Upload
   updateAttachmentPreviewProgress(sid)
 }
 
-// The native part calls these by name while it picks and sends.
+// The native part calls these by name while it picks and sends. Its reports on a pick that has ended here, because
+// the call ran out of time, change nothing: nobody would end what they begin.
 
 /** File `index` of `total` has begun. All of these come before the pick's own answer. */
 function uploadProgress(sid: string, index: number, total: number): void {
-  setUploadState(sid, `正在上传 ${index}/${total}`)
+  if (store.uploadStates.has(sid)) setUploadState(sid, `正在上传 ${index}/${total}`)
 }
 
 /** A small copy of a picked image. */
@@ -229,6 +230,7 @@ function attachmentUploadProgress(
   total: number,
   profile = activeServerProfile,
 ): void {
+  if (!store.uploadStates.has(sid)) return
   showPreviewProgress(sid, index, sent, total, profile)
   const uploadId = pickTask(profile, sid)
   if (!runningUploadTask(uploadId)) createUploadTask(uploadId, taskTitle, sid, profile)

@@ -1,9 +1,10 @@
 import { assert, test } from 'vitest'
+import { keysOnDevice } from '../../practice/device'
 import { beginSession } from '../../practice/harness/server-steps'
 import { startHost } from '../../practice/host'
 import { openApp } from '../../practice/open-app'
 
-test('a newcomer with the pairing code gets to an answer', async () => {
+test('a newcomer with the pairing code gets to an answer, and unpairing leaves nothing of it on the device', async () => {
   const host = startHost({ sessions: [{ id: 's1', title: '旧会话' }] })
   const app = await openApp(host, { paired: false })
 
@@ -24,4 +25,11 @@ test('a newcomer with the pairing code gets to an answer', async () => {
   assert.isFalse(app.find<HTMLDialogElement>('#modal').open)
   const created = host.requests.find(({ call }) => call === 'POST /sessions')
   assert.deepEqual(created?.body, { project_id: 'p1', title: 'New conversation', agent: 'codex' })
+
+  await app.tap('#nav-server')
+  await app.tap('断开配对')
+  await app.sees('配对码', '#modal')
+  assert.isEmpty(await keysOnDevice())
+  await app.reload()
+  await app.sees('还没有连接服务器')
 })

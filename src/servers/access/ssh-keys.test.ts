@@ -30,7 +30,7 @@ test('a key whose installing has failed is installed by the next try, and a clos
   assert.isFalse(app.find<HTMLDialogElement>('#modal').open)
 })
 
-test('a dismissed chooser is no failure of an import', async () => {
+test('a dismissed chooser is no failure of an import, and an imported key can be deleted', async () => {
   const { app, native } = await openServers()
   await chooseFromMenu(app, 'phone', 'SSH 密钥管理')
   await app.tap('#key-import')
@@ -41,4 +41,8 @@ test('a dismissed chooser is no failure of an import', async () => {
   assert.notInclude(app.text('#modal'), 'cancelled')
   await app.tap('#key-submit')
   await app.sees('ssh-rsa', '#ssh-key-list')
+
+  await app.tap('删除本地密钥')
+  await app.tap('确认删除')
+  await app.sees('暂无本地密钥')
 })

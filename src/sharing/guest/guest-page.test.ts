@@ -178,6 +178,8 @@ test('the rights of a share reach the page with a heartbeat, also into an open d
   await dialogClosed(guest)
   await guest.tap('#quick-model')
   await guest.sees('推理强度')
+  await guest.beat()
+  assert.isTrue(shows(guest, '#shared-session-config'), 'nothing has changed')
   await grant({ permission_settings: true })
   await guest.beat()
   await dialogClosed(guest)
@@ -189,9 +191,16 @@ test('the rights of a share reach the page with a heartbeat, also into an open d
   await guest.tap('自动接受编辑')
   await guest.tap('保存并应用')
   await dialogClosed(guest)
+
+  await grant({ session_settings: true })
+  await guest.beat()
+  await guest.tap('#quick-model')
+  await guest.tap('保存并应用')
+  await dialogClosed(guest)
   assert.deepEqual(bodiesOf(host, `POST /share/${share.id}/api/sessions/s1/config`), [
     { model: 'cedar-5', effort: '', permission_mode: 'auto' },
     { permission_mode: 'acceptEdits' },
+    { model: 'cedar-5', effort: '' },
   ])
 
   // The page has asked for nothing that is the owner's.

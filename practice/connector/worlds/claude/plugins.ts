@@ -61,7 +61,7 @@ export function plugins(wealth: Wealth): Plugins {
       : [],
     markets: [...few, ...many.map(name => market(`team-${name}`, 'git', 'user'))],
     marketsRevision: 1,
-    optionsRevision: 1,
+    optionsRevision: 7, // unlike any plugin's own, so that neither passes for the other
     consents: new Map(),
   }
 }

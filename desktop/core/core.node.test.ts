@@ -235,6 +235,19 @@ test('a kept terminal tries ever more slowly, gives up at a changed host key, an
   assert.deepInclude(terminal.info(), { state: 'disconnected', error: '请先连接 SSH 并确认服务器指纹' })
 })
 
+test('a terminal opens also where the standing login turns out to be dead', async () => {
+  const { page, machine } = startCore({ id: 'a' })
+  await page.call('sshTmux', 'a', 'list', '')
+  const { terminal } = machine
+  const { shell } = terminal
+  terminal.shell = () => {
+    terminal.shell = shell
+    machine.cut()
+    return new Promise(() => {})
+  }
+  assert.equal((await page.terminal('a')).info()?.state, 'connected')
+})
+
 test('a temporary forward ends, a foreground one rests without a page, and lasting ones come back', async () => {
   vi.useFakeTimers()
   const { core, page, machine, start } = startCore({ id: 'a' })

@@ -56,7 +56,12 @@ export function terminals({ servers, logins, pages, changed }: Ground): Family {
     }
     const terminal: Terminal = { info, output: new Output(), cli, line: 0 }
     logins.wake(server)
-    await startShell(terminal)
+    const stood = logins.standing(server)
+    await startShell(terminal).catch(error => {
+      // A silent line is found dead only by those who wait on it. The server itself may be there.
+      if (!stood || failureDetails(error).exception !== 'connection') throw error
+      return startShell(terminal)
+    })
     const siblings = [...open.values()].filter(other => other.info.profileId === profileId)
     open.set(info.id, terminal)
     change(terminal, { number: 1 + Math.max(0, ...siblings.map(other => other.info.number)) })

@@ -29,16 +29,18 @@ export async function readGroup(
 
 /** A reply or a stored copy in the shape that the types promise. */
 export function usableGroup(group: Partial<GroupState>): GroupState {
+  const members = listOf(group.members)
+    .filter(isNamed)
+    .map(member => ({ ...member, name: String(member.name ?? '') }))
+  const nameOf = (member: string) => members.find(({ id }) => id === member)?.name || '成员'
   return {
     ...group,
     name: String(group.name ?? ''),
-    members: listOf(group.members)
-      .filter(isNamed)
-      .map(member => ({ ...member, name: String(member.name ?? '') })),
+    members,
     messages: usableMessages(group.messages),
     deliveries: listOf(group.deliveries),
-    alerts: listOf(group.alerts),
-    work: listOf(group.work),
+    alerts: listOf(group.alerts).map(alert => ({ ...alert, name: alert.name || nameOf(alert.member_id) })),
+    work: listOf(group.work).map(row => ({ ...row, member_id: row.member_id ?? '' })),
     read_links: listOf(group.read_links),
     rounds: listOf(group.rounds),
   }

@@ -1,4 +1,6 @@
 import { assert, test } from 'vitest'
+import { usableGroup } from '../group-host'
+import { groupRoleColor } from '../roles'
 import type { GroupState } from '../types'
 import {
   type ChatWindow,
@@ -77,4 +79,17 @@ test('a member has one working row: its work, else the last that waits', () => {
     return { member_id, status, turn_id: `${at}` }
   })
   assert.deepEqual(groupWorkRows(rows), [rows[2]!, rows[4]!])
+})
+
+test('a row that lacks its member still shows, and a request has somebody who asks', () => {
+  const members = [{ id: 'a', name: '阿青' }]
+  const rows = [{ member_id: 'a' }, { member_id: 'gone' }]
+  const { alerts, work } = usableGroup(
+    JSON.parse(JSON.stringify({ members, alerts: rows, work: [{ name: '阿白' }] })),
+  )
+  assert.deepEqual(
+    alerts.map(({ name }) => name),
+    ['阿青', '成员'],
+  )
+  assert.equal(groupRoleColor({ id: work[0]!.member_id }), groupRoleColor({ id: '' }))
 })

@@ -59,9 +59,9 @@ function messageOf({ item }: NativeHistoryEntry): ThreadMessage[] {
 
 /** The host's leave to close the desktop app. Its token is good for one use. */
 export interface DesktopCloseConsent {
-  processCount: number
+  processCount?: number
   /** Seconds. */
-  expiresIn: number
+  expiresIn?: number
   token: string
 }
 

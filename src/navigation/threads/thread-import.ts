@@ -111,10 +111,11 @@ export function threadImport(page: Page, thread: NativeThread, agent: AgentKind,
   }
 
   function consentView({ processCount, expiresIn }: DesktopCloseConsent) {
+    const processes = processCount === undefined ? '全部相关进程' : ` ${processCount} 个相关进程`
     const impact =
-      `将强制结束当前账户的 Codex 桌面端及其 ${processCount} 个相关进程，影响该主机上所有桌面会话。` +
+      `将强制结束当前账户的 Codex 桌面端及其${processes}，影响该主机上所有桌面会话。` +
       '仅当前会话会先备份并暂停目标；其他会话的任务和未保存内容可能丢失。' +
-      `授权有效期 ${expiresIn} 秒，仅使用一次。`
+      `授权${expiresIn === undefined ? '' : `有效期 ${expiresIn} 秒，`}仅使用一次。`
     return html`<div id="native-desktop-consent">
       <p id="native-desktop-impact" class="banner bad">${impact}</p>
       ${tick('closeDesktop', 'native-desktop-confirm', '我授权结束该主机的 Codex 桌面进程，接受所有桌面会话被中断')}

@@ -9,5 +9,6 @@ export async function forwardAction<Action extends PortForwardAction>(
 ): Promise<PortForwardReply> {
   if (!globalThis.Native?.portForward) throw new Error('请更新 App 以使用端口转发')
   const reply = await nativeCall('portForward', profileId, action, JSON.stringify(body))
-  return { ...reply, rules: listOf(reply.rules) }
+  const rules = listOf(reply.rules).map(rule => ({ ...rule, error: rule.error ?? '' }))
+  return { ...reply, rules }
 }

@@ -36,4 +36,8 @@ test('the refresh swallows no tap and wipes no error, and a switch shows what th
   await app.tap('确认删除')
   await app.sees('暂无转发规则')
   assert.isFalse(app.find('#forward-error').checkVisibility())
+
+  const bare = { id: 'f1', name: '旧规则', remotePort: 80, state: 'stopped' }
+  native.answers.portForward = () => ({ rules: [bare] })
+  await app.sees('旧规则', '#forward-list')
 })

@@ -35,24 +35,31 @@ const guestPage: Plugin = {
 }
 
 /** The bridge object must stand before the theme and all modules: a classic script, and so a build of its own. */
-const nativeScript: Plugin = {
-  name: 'native-script',
+const nativeScript = (fileName: string, entry: string): Plugin => ({
+  name: `native-script-${fileName}`,
   async generateBundle() {
-    const lib = { entry: 'practice/native-script.ts', formats: ['iife' as const], name: 'native' }
+    const lib = { entry, formats: ['iife' as const], name: 'native' }
     const built = await build({ configFile: false, logLevel: 'error', build: { write: false, lib } })
     const [{ output }] = built as [Rolldown.RolldownOutput]
-    this.emitFile({ type: 'asset', fileName: 'native.js', source: output[0].code })
+    this.emitFile({ type: 'asset', fileName, source: output[0].code })
   },
-}
+})
 
 export default defineConfig({
   base: './', // the app works at any path
-  plugins: [frameIcons, guestPage, nativeScript, woff2Only, viewerFiles()],
+  plugins: [
+    frameIcons,
+    guestPage,
+    nativeScript('native.js', 'desktop/page/native.ts'),
+    nativeScript('practice.js', 'practice/native-script.ts'),
+    woff2Only,
+    viewerFiles(),
+  ],
   worker: { format: 'es' },
   // A package that Vite discovers while a page runs makes it reload that page, in the middle of a test.
   optimizeDeps: { include: pagePackages(), noDiscovery: true },
   server: {
-    proxy: { '/vantle-api': 'http://127.0.0.1:18866' }, // `npm start` beside it
+    proxy: { '/vantle-api': `http://127.0.0.1:${process.env.PORT || 18_866}` }, // `npm start` beside it
     // Each story opens the app anew, with its two hundred modules; during one run of the tests none changes.
     headers: process.env.VITEST && process.argv.includes('run') ? { 'Cache-Control': 'max-age=3600' } : {},
   },

@@ -1,16 +1,10 @@
-import { once, setMaxListeners } from 'node:events'
-import { readFileSync } from 'node:fs'
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { setMaxListeners } from 'node:events'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { gzipSync } from 'node:zlib'
-import { createCore } from '../desktop/core/core'
-import { desktopApp } from '../desktop/node/app'
-import { bridgeServer } from '../desktop/node/bridge-server'
 import { acceptsGzip, answering, htmlType, refuse, serveFile } from '../desktop/node/built-files'
-import { foldersOf } from '../desktop/node/data-folder'
-import { readConnectorPackage } from '../desktop/node/host-setup'
-import { nodePlatform } from '../desktop/node/platform'
+import { giveUp, listen, port, root, startDesktop } from '../desktop/node/start'
 import { authorizationPage } from './connector/config/authorization-page'
 import {
   type Connector,
@@ -29,13 +23,10 @@ import { profileOf } from './machine/seed'
 import { practiceServer, practiceServers, thisComputer } from './machine/seeds'
 import { addFolderProject, modelConverter } from './real-files'
 
-// What `npm start` runs, for this computer alone: the desktop app on one port, and on the port before it the
-// first practice server's connector, with the app as a browser meets it.
+// What `npm start` adds to the desktop app: servers to practise on, and on the port before it the first one's
+// connector, with the app as a browser meets it.
 
 const base = '/vantle-api'
-const port = Number(process.env.PORT || 18_866)
-const project = join(import.meta.dirname, '..')
-const root = join(project, 'dist')
 /** Aborted while the practice connectors are switched off. */
 let power = switchedOn()
 
@@ -83,23 +74,6 @@ try {
   giveUp(`PRACTICE_FILES 应是一个可以读取的目录：${ownFiles}`)
 }
 
-// The desktop app
-
-function namedPackage() {
-  try {
-    return process.env.VANTLE_CONNECTOR ? readConnectorPackage(process.env.VANTLE_CONNECTOR) : undefined
-  } catch (error) {
-    return giveUp((error as Error).message)
-  }
-}
-
-const folders = foldersOf(project)
-const connectorPackage = namedPackage()
-for (const { setup } of machines) setup.carried = connectorPackage?.version ?? setup.carried
-const platform = withMadeUpMachines(nodePlatform(folders, connectorPackage), machines)
-const { version } = JSON.parse(readFileSync(join(project, 'package.json'), 'utf8'))
-const app = desktopApp(folders, version, connectorPackage?.version ?? connectorVersion)
-
 // The browser mode
 
 async function answer(
@@ -110,7 +84,7 @@ async function answer(
   const { method = 'GET', url = '/', headers } = request
   // The pairing code is no secret. A site whose name leads here would read the folder of PRACTICE_FILES.
   if (!/^(127\.0\.0\.1|localhost)(:\d+)?$/.test(headers.host ?? '')) {
-    return refuse(response, 403, '请打开 npm start 显示的完整地址')
+    return refuse(response, 403, '请打开启动时显示的完整地址')
   }
   const practicePage = authorizationPage(url)
   if (practicePage) return void response.writeHead(200, { 'Content-Type': htmlType }).end(practicePage)
@@ -152,32 +126,19 @@ browserMode.prependListener('request', ({ url = '', socket }) => {
 
 // The start
 
-function giveUp(message: string): never {
-  console.error(message)
-  process.exit(1)
-}
-
-async function listen(server: Server, on: number): Promise<void> {
-  await once(server.listen(on, '127.0.0.1'), 'listening').catch(({ code }) => {
-    const reason = code === 'EADDRINUSE' ? '已被占用' : '无法使用'
-    giveUp(`端口 ${on} ${reason}。应用需要 PORT 和 PORT + 1 两个端口，换一组：PORT=${port + 10} npm start`)
-  })
-}
-
-if (!Number.isInteger(port) || port < 1 || port > 65_534) giveUp('PORT 应是 1 到 65534 之间的整数')
-// First the port: a second start must end before it touches the data of the first.
+const desktop = await startDesktop({
+  servers: practiceServers.map(profileOf),
+  platform(own, connector) {
+    for (const { setup } of machines) setup.carried = connector?.version ?? setup.carried
+    return withMadeUpMachines(own, machines)
+  },
+  connectorVersion,
+  pageScript: 'practice.js',
+})
 await listen(browserMode, port)
-const core = createCore(platform, app, practiceServers.map(profileOf))
-const { server: desktop, key } = bridgeServer(core, root)
-await listen(desktop, port + 1)
 
-process.on('exit', core.close)
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit())
-// Open terminals and forwards are worth more than a clean end. The error's words may hold anything.
-process.on('uncaughtException', error => platform.log('process', '-', error.name))
-
-console.log(`Vantle Agent: http://127.0.0.1:${port + 1}/#${key}`)
-console.log(`练习手机: http://127.0.0.1:${port + 1}/?phone#${key}`)
+console.log(`Vantle Agent: ${desktop}`)
+console.log(`练习手机: ${desktop.replace('#', '?phone#')}`)
 console.log(`浏览器模式: http://127.0.0.1:${port}/`)
 console.log(`配对码: ${pairingCode}`)
 console.log('按回车关闭或恢复练习连接服务（页面仍可打开），按 Ctrl+C 退出。')

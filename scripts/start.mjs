@@ -3,7 +3,10 @@ import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { installPackages, root } from './setup.mjs'
 
-// Serves the desktop app and the practice servers on this machine. Needs nothing but Node.
+// Serves the desktop app on this machine, with the practice servers unless "desktop" is asked for. Needs nothing but
+// Node.
+
+const [entry = 'practice'] = process.argv.slice(2)
 
 const changed = path => statSync(join(root, path)).mtimeMs
 
@@ -21,7 +24,8 @@ installPackages()
 if (!isBuilt()) {
   console.error('Building the app…')
   const vite = join(root, 'node_modules/vite/bin/vite.js')
-  const build = spawnSync(process.execPath, [vite, 'build'], { cwd: root, encoding: 'utf8' })
+  const env = { ...process.env, NODE_ENV: 'production' } // whatever the user's shell says
+  const build = spawnSync(process.execPath, [vite, 'build'], { cwd: root, encoding: 'utf8', env })
   if (build.status) {
     console.error(build.stdout + build.stderr)
     process.exit(build.status)
@@ -34,4 +38,4 @@ setInterval(() => process.ppid !== parent && process.exit(), 1_000).unref()
 
 const { register } = await import('tsx/esm/api')
 register()
-await import('../practice/serve.ts')
+await import(`../${entry}/serve.ts`)

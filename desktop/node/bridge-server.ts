@@ -13,10 +13,14 @@ import { answering, htmlType, refuse, serveFile } from './built-files'
 const backlog = 512 * 1024
 
 /**
- * Serves the built app in `root` with the bridge object, and the core behind `/bridge`. The key opens shells on the
+ * Serves the built app in `root` with the bridge object of `pageScript`, and the core behind `/bridge`. The key opens shells on the
  * user's servers. It is never a cookie: a browser sends those to every port of 127.0.0.1.
  */
-export function bridgeServer(core: Core, root: string): { server: Server; key: string } {
+export function bridgeServer(
+  core: Core,
+  root: string,
+  pageScript = 'native.js',
+): { server: Server; key: string } {
   const key = randomBytes(32).toString('base64url')
 
   /** Another name that leads here belongs to somebody else's site. */
@@ -34,7 +38,7 @@ export function bridgeServer(core: Core, root: string): { server: Server; key: s
     response: ServerResponse,
     gone: AbortSignal,
   ): Promise<void> {
-    if (!ownHost(request)) return refuse(response, 403, '请打开 npm start 显示的完整地址')
+    if (!ownHost(request)) return refuse(response, 403, '请打开启动时显示的完整地址')
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://localhost')
     // On every reply: the page's own file can be named in more ways than one.
     response
@@ -43,7 +47,7 @@ export function bridgeServer(core: Core, root: string): { server: Server; key: s
     if (pathname === '/' || pathname === '/index.html') return servePage(response)
     if (!pathname.startsWith('/bridge')) return serveFile(root, request, response)
     if (!admitted(request, request.headers.authorization?.replace(/^Bearer /, ''))) {
-      return refuse(response, 403, '请打开 npm start 显示的完整地址')
+      return refuse(response, 403, '请打开启动时显示的完整地址')
     }
     const field = (name: string) => searchParams.get(name) ?? ''
     const profile = field('profile')
@@ -91,8 +95,8 @@ export function bridgeServer(core: Core, root: string): { server: Server; key: s
     const page = await readFile(join(root, 'index.html'), 'utf8')
     response.writeHead(200, { 'Content-Type': htmlType, 'Cache-Control': 'no-cache' })
     // All else waits for this script, so the browser may keep it until the next build.
-    const built = Math.round((await stat(join(root, 'native.js'))).mtimeMs)
-    response.end(page.replace('<script', `<script src="./native.js?built=${built}"></script>\n  <script`))
+    const built = Math.round((await stat(join(root, pageScript))).mtimeMs)
+    response.end(page.replace('<script', `<script src="./${pageScript}?built=${built}"></script>\n  <script`))
   }
 
   const server = createServer(

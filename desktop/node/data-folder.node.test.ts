@@ -1,4 +1,15 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { assert, expect, onTestFinished, test, vi } from 'vitest'
@@ -6,6 +17,7 @@ import { corePage } from '../../practice/harness/core-page'
 import { profileOf } from '../../practice/machine/seed'
 import { createCore } from '../core/core'
 import { desktopApp } from './app'
+import { claimData } from './data-lock'
 import { nodePlatform } from './platform'
 
 function computer() {
@@ -52,4 +64,17 @@ test('a damaged file is named and never overwritten', async () => {
     assert.lengthOf((await page.call('profiles', 'list', {})).profiles, 1)
     assert.equal(readFileSync(file, 'utf8'), content)
   }
+})
+
+test('the data belong to one process, by whatever name it has found them, and a copy of them to another', async () => {
+  const { root, folders } = computer()
+  const claim = (name: string, port: number) => claimData({ ...folders, data: join(root, name) }, port)
+  mkdirSync(folders.data)
+  chmodSync(folders.data, 0o755)
+  symlinkSync(folders.data, join(root, 'link'))
+  await claim('data', 101)
+  for (const name of ['data', 'link']) await expect(claim(name, 102)).rejects.toThrow('端口是 101')
+  cpSync(folders.data, join(root, 'copy'), { recursive: true })
+  await claim('copy', 103)
+  assert.equal(statSync(folders.data).mode & 0o777, 0o755, "a folder of the user's own keeps its rights")
 })

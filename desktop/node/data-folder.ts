@@ -1,7 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import {
   appendFileSync,
-  chmodSync,
   existsSync,
   mkdirSync,
   readFileSync,
@@ -100,11 +99,11 @@ export function dataFolder(folders: Folders): Pick<Platform, 'read' | 'write' | 
 }
 
 const damage = (file: string) =>
-  new Failure(`数据文件 ${file} 已损坏，不会被覆盖。请修复或移走它，再重新运行 npm start`, 'DamagedData')
+  new Failure(`数据文件 ${file} 已损坏，不会被覆盖。请修复或移走它，再重新启动`, 'DamagedData')
 
+/** A folder that is there already keeps its rights: it may hold more than our files. */
 export function makePrivate(folder: string): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  chmodSync(folder, 0o700)
 }
 
 /** Whenever the power goes, the file is the old one or the new one. */

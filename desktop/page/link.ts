@@ -6,7 +6,7 @@ import type { Channel } from './channel'
 export type PageWindow = Window & typeof globalThis & Partial<PageFunctions>
 
 export const noCore = () =>
-  new Failure('本机服务未连接，请确认 npm start 仍在运行；重新启动后请打开它显示的新地址', 'BridgeClosed')
+  new Failure('本机服务未连接，请确认启动它的终端仍开着；重新启动后请打开显示的新地址', 'BridgeClosed')
 
 /** One page's hold on the core. */
 export class Link {

@@ -39,5 +39,5 @@ function linkWithKey(page: PageWindow): Link | null {
 function showLocked(): void {
   const style = 'display: grid; place-items: center; height: 100vh; margin: 0; font: 16px system-ui'
   document.documentElement.style.colorScheme = 'light dark'
-  document.write(`<body style="${style}">请打开 npm start 显示的完整地址<template>`)
+  document.write(`<body style="${style}">请打开启动时显示的完整地址<template>`)
 }

@@ -51,7 +51,7 @@ async function startTime(page: Page): Promise<number> {
   await page.reload()
   return page.evaluate(() => {
     const entries = performance.getEntriesByType('resource') as PerformanceResourceTiming[]
-    const [script, copy] = ['/native.js', '/begin'].map(
+    const [script, copy] = ['/practice.js', '/begin'].map(
       end => entries.find(({ name }) => name.includes(end))!,
     )
     return copy!.responseEnd - script!.startTime

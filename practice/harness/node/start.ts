@@ -7,17 +7,17 @@ import { freePort } from './openssh'
 
 const script = join(import.meta.dirname, '../../../scripts/start.mjs')
 
-/** What `npm start` runs, with its data in `home`, on two free ports unless one is named. */
-export async function npmStart(home: string, wanted?: number) {
+/** What `npm start` runs, with its data in `home`, on two free ports unless one is named. "desktop" makes it `npm run desktop`. */
+export async function npmStart(home: string, wanted?: number, ...words: string[]) {
   const port = wanted ?? (await freePorts())
-  const child = spawn(process.execPath, [script], {
+  const child = spawn(process.execPath, [script, ...words], {
     env: { ...process.env, PORT: String(port), VANTLE_HOME: home },
   })
   const ended = once(child, 'exit')
   let said = ''
   await new Promise((resolve, reject) => {
     for (const stream of [child.stdout, child.stderr]) {
-      stream.setEncoding('utf8').on('data', text => (said += text).includes('配对码') && resolve(said))
+      stream.setEncoding('utf8').on('data', text => (said += text).includes('Ctrl+C') && resolve(said))
     }
     void ended.then(() => reject(new Error(`npm start has ended: ${said}`)))
   })
@@ -27,8 +27,8 @@ export async function npmStart(home: string, wanted?: number) {
     key: new URL(desktop).hash.slice(1),
     said: () => said,
     pressEnter: () => child.stdin.write('\n'),
-    async stop() {
-      child.kill()
+    async stop(signal?: 'SIGKILL') {
+      child.kill(signal)
       await ended
     },
   }

@@ -1,0 +1,41 @@
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { constants, existsSync, openSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { join } from 'node:path'
+import { Failure } from '../core/failure'
+import { type Folders, makePrivate } from './data-folder'
+
+/**
+ * Takes the data for this process, which is reached at `port`: each keeps in memory what it has read, and would write
+ * over what another has saved. The lock is the system's own and goes with its process, however that ends.
+ */
+export async function claimData({ data }: Folders, port: number): Promise<void> {
+  makePrivate(data)
+  const file = join(data, 'port')
+  try {
+    await (process.platform === 'darwin' ? lockFile(file) : takeName(realpathSync.native(data)))
+  } catch (error) {
+    // Any other error says that this system has no such lock, and not that somebody holds it.
+    if (['EADDRINUSE', 'EAGAIN'].includes((error as NodeJS.ErrnoException).code ?? '')) throw inUse(file)
+  }
+  writeFileSync(file, String(port), { mode: 0o600 })
+}
+
+function inUse(file: string): Failure {
+  const port = existsSync(file) ? `，端口是 ${readFileSync(file, 'utf8')}` : '' // a start of this very moment has yet to write it
+  return new Failure(`Vantle Agent 已在运行${port}。请打开它显示的地址，或先结束它再重新启动`, 'DataInUse')
+}
+
+/** Linux and Windows lend a socket a name that no file stands for. */
+async function takeName(folder: string): Promise<void> {
+  const name = createHash('sha256').update(folder).digest('base64url')
+  const holder = createServer().unref()
+  await once(holder.listen(process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : `\0${name}`), 'listening')
+}
+
+/** macOS can lock a file in opening it. Node has no name for that flag. */
+function lockFile(file: string): void {
+  const exclusive = 0x20
+  openSync(file, constants.O_RDWR | constants.O_CREAT | constants.O_NONBLOCK | exclusive, 0o600)
+}

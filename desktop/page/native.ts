@@ -1,0 +1,5 @@
+import { startNative } from './start'
+
+// Built as native.js.
+
+startNative()

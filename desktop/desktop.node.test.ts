@@ -38,6 +38,11 @@ async function open(address: string): Promise<Page> {
   return page
 }
 
+async function choose(page: Page, list: string, words: string): Promise<void> {
+  await page.click(`${list} + .select-trigger`)
+  await page.locator('#option-picker .option-choice', { hasText: words }).click()
+}
+
 const type = (page: Page, channel: string, text: string) =>
   page.evaluate(([channel, text]) => Native?.sshInput?.(channel, text), [channel, text] as const)
 const snapshot = (page: Page, channel: string) =>
@@ -174,9 +179,100 @@ test('a terminal on a real server outlives a reload and a broken line, and the s
 
   app = await npmStart(home, old.port)
   await page.goto(old.desktop)
-  await page.getByText('请打开 npm start 显示的完整地址').waitFor()
+  await page.getByText('请打开启动时显示的完整地址').waitFor()
   assert.equal(await page.locator('#input').count(), 0)
   await page.goto(app.desktop)
   await page.locator('#input').waitFor({ state: 'attached' })
   expect(await call(page, 'sshTmux', id, 'list', '')).toMatchObject({ sessions: [{ name: '构建' }] })
+})
+
+test('a newcomer without any server gets to an answer and to a terminal, and a deleted server leaves nothing', async () => {
+  const data = fs.mkdtempSync(join(tmpdir(), 'vantle-data-'))
+  fs.writeFileSync(join(data, 'active-server.json'), '"practice"') // what a look at the practice servers has left
+  const sshd = await startOpenSsh()
+  let own = await npmStart(data, undefined, 'desktop')
+  onTestFinished(async () => {
+    await Promise.all([own.stop(), sshd.stop()])
+    fs.rmSync(data, { recursive: true })
+  })
+  const page = await open(own.desktop)
+  async function pair(): Promise<void> {
+    await page.getByRole('button', { name: '连接服务器' }).first().click()
+    await page.keyboard.type(app.browser)
+    await page.fill('#pair-code', '123456')
+    await page.keyboard.press('Enter')
+    await page.getByText('通常以 /vantle-api 结尾').waitFor()
+    await page.fill('#pair-server', `${app.browser}vantle-api`)
+    await page.keyboard.press('Enter')
+    await page.locator('#recent-sessions .row-button').first().waitFor()
+  }
+  async function send(text: string): Promise<void> {
+    await page.fill('#input', text)
+    await page.click('#send')
+  }
+  const answer = (text: string) =>
+    page.locator('#messages', { hasText: new RegExp(`收到：${text}[^]*已完成`) }).waitFor()
+  async function switchConnector(on: boolean): Promise<void> {
+    app.pressEnter()
+    const answers = () => fetch(`${app.browser}vantle-api/health`).then(Boolean, () => false)
+    await expect.poll(answers, patiently).toBe(on)
+  }
+
+  await page.click('#nav-chat')
+  await page.click('#menu')
+  await page.click('#sidebar-groups')
+  await page.getByText('暂无匹配群聊').waitFor()
+  await page.locator('#group-sidebar').getByTitle('关闭').click()
+  await page.click('#nav-home')
+  await pair()
+  await page.click('#home-new')
+  await choose(page, '#home-session-agent', 'Codex')
+  await page.click('#home-session-next')
+  await choose(page, '#home-session-project', 'acme-web')
+  await page.click('#home-project-next')
+  await page.click('#create-session')
+  await send('你好')
+  await answer('你好')
+
+  await switchConnector(false)
+  await send('没寄出的话')
+  await page.locator('#message-list', { hasText: '没寄出的话' }).waitFor()
+  await page.click('#nav-server')
+  await page.click('.server-menu')
+  await page.click('#server-delete')
+  await page.locator('#confirm-delete-server').press('Enter')
+  await page.getByText('暂无服务器').waitFor()
+  await switchConnector(true)
+  await page.click('#nav-home')
+  await pair()
+  await page.locator('#recent-sessions .row-button', { hasText: '你好' }).click()
+  await send('第二句')
+  await answer('第二句')
+  assert.notInclude(await page.locator('#message-list').innerText(), '没寄出的话')
+
+  await page.click('#nav-server')
+  await page.click('#server-add')
+  const { host, port, username, privateKey } = sshd.form
+  for (const [field, text] of Object.entries({ name: '真实', host, port, user: username })) {
+    await page.fill(`#profile-${field}`, String(text))
+  }
+  await choose(page, '#profile-auth', '私钥')
+  await page.fill('#profile-key', privateKey)
+  await page.click('#profile-save')
+  await page.locator('.server-card', { hasText: '真实' }).waitFor()
+  await page.click('#nav-terminal')
+  await page.click('#terminal-new')
+  await page.locator('#modal .row', { hasText: '真实' }).click()
+  await page.getByText('信任此主机并连接').click()
+  await page.locator('#terminal-status', { hasText: '已连接' }).waitFor()
+  await page.keyboard.type('echo 得$((6*7))\n')
+  await page.locator('.xterm-rows', { hasText: '得42' }).waitFor()
+
+  // One process has the data. Killed, it leaves them to the next.
+  await expect(npmStart(data)).rejects.toThrow(`端口是 ${own.port + 1}`)
+  await own.stop('SIGKILL')
+  own = await npmStart(data, own.port)
+  await page.goto(own.desktop)
+  await page.click('#nav-server')
+  for (const name of ['真实', '练习服务器']) await page.locator('.server-card', { hasText: name }).waitFor()
 })

@@ -21,6 +21,7 @@ export const listLoad = { latest: 0, loading: false, error: '' }
 
 /** Never rejects: a failure stands in the sidebar. Only the latest load counts. */
 export async function loadGroups(): Promise<void> {
+  if (!store.paired) return
   const number = ++listLoad.latest
   listLoad.loading = true
   hooks.renderGroupBadges?.()

@@ -2,6 +2,7 @@ import { assert, test } from 'vitest'
 import { keysOnDevice } from '../../practice/device'
 import { beginSession } from '../../practice/harness/server-steps'
 import { startHost } from '../../practice/host'
+import { practiceNative } from '../../practice/native'
 import { openApp } from '../../practice/open-app'
 
 test('a newcomer with the pairing code gets to an answer, and unpairing leaves nothing of it on the device', async () => {
@@ -32,4 +33,16 @@ test('a newcomer with the pairing code gets to an answer, and unpairing leaves n
   assert.isEmpty(await keysOnDevice())
   await app.reload()
   await app.sees('还没有连接服务器')
+})
+
+test('on a phone too, a session can be begun as soon as the server is paired', async () => {
+  const host = startHost({ sessions: [{ id: 's1', title: '旧会话' }] })
+  const app = await openApp(host, { native: practiceNative(host, { paired: false }) })
+  await app.tap('#recent-sessions .command')
+  await app.type('#pair-code', '123456')
+  await app.tap('#pair-submit')
+  await app.sees('旧会话', '#recent-sessions')
+  await beginSession(app, 'Codex', 'acme-web')
+  await app.tap('#create-session')
+  await host.received('POST /sessions')
 })

@@ -2,7 +2,9 @@ import { html } from 'lit-html'
 import { errorText } from '../shell/errors'
 import { closeModal, openPage } from '../shell/frame/dialog'
 import { icon } from '../shell/frame/icons'
-import { bridgeSettings, writeTabText } from '../shell/host'
+import { leaveUnasked } from '../shell/frame/unsaved'
+import { hooks } from '../shell/hooks'
+import { activeServerProfile, bridgeSettings, nativeProfile, writeTabText } from '../shell/host'
 import { checkServer } from '../shell/server-page'
 import { initialize } from '../shell/startup'
 import { store } from '../shell/store'
@@ -17,7 +19,7 @@ export function pairing(): void {
 
   const pair = async () => {
     const code = page.part('pair-code').value.trim()
-    if (native) await nativeCall('pair', page.part('pair-server').value.trim(), code)
+    if (native) await pairNative(page.part('pair-server').value.trim(), code)
     else writeTabText('token', (await api<{ token: string }>('/pair', { code })).token)
     store.paired = true
     void initialize()
@@ -37,7 +39,7 @@ export function pairing(): void {
   function draw(failure = ''): void {
     page.draw(html`<form @submit=${(event: Event) => page.change(event, connect)}>
       <label class="field">服务地址<input id="pair-server" class="mono" type="text" inputmode="url" .value=${address}
-        ?readonly=${!native} autocapitalize="off" autocomplete="off" spellcheck="false"></label>
+        placeholder="https://example.com/vantle-api" ?readonly=${!native} autocapitalize="off" autocomplete="off" spellcheck="false"></label>
       <label class="field">配对码<input id="pair-code" class="mono" type="password" autocapitalize="off"
         autocomplete="off" spellcheck="false">
         <span id="pair-error" class="form-error" role="alert" ?hidden=${!failure}>${failure}</span>
@@ -48,5 +50,14 @@ export function pairing(): void {
     </form>`)
   }
   draw()
-  page.part('pair-code').focus()
+  page.part(address ? 'pair-code' : 'pair-server').focus()
+}
+
+async function pairNative(address: string, code: string): Promise<void> {
+  await nativeCall('pair', address, code)
+  if (nativeProfile() === activeServerProfile) return hooks.readServers?.()
+  // It was the first server: this page was made for none.
+  leaveUnasked()
+  location.reload()
+  return new Promise(() => {})
 }

@@ -21,6 +21,7 @@ const serverList = lateModule(() => import('./list/server-list'))
 export function initServers(): void {
   if (globalThis.VantleShare) return
   provide({
+    readServers,
     serverSettings,
     resumeServerPage,
     activateServer,
@@ -40,13 +41,17 @@ export function initServers(): void {
   $('projects').remove() // the tree puts it into its server's group
   renderServerHierarchy()
 
-  // Without the list the sidebar shows the one server, and the server page asks again.
-  loadProfiles().then(lookAround, () => {})
+  void readServers()
   setInterval(lookAround, probeInterval)
   addEventListener('beforeunload', event => hasComposeDrafts() && event.preventDefault())
   onReachChange(() => probeServer(activeServerProfile))
   for (const event of ['visibilitychange', 'appforegroundchange'])
     document.addEventListener(event, lookAround)
+}
+
+/** Without the list the sidebar shows the one server, and the server page asks again. */
+function readServers(): Promise<void> {
+  return loadProfiles().then(lookAround, () => {})
 }
 
 function lookAround(): void {

@@ -75,6 +75,8 @@ export interface Hooks {
   sessionMenu(sid: string): void
 
   // servers/
+  /** Reads the list of the user's servers again. Never rejects. */
+  readServers(): Promise<void>
   serverSettings(): void | Promise<void>
   /** The server view as it was left. */
   resumeServerPage(): void

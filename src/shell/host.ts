@@ -35,9 +35,12 @@ export function bridgeSettings(): Partial<BridgeSettings> {
   return bridgeRecord('settings')
 }
 
+/** The server that the native part would give to a new page. */
+export const nativeProfile = () => bridgeSettings().profileId || 'legacy'
+
 /** The server of this page. It never changes while the page lives: another server means a reload. */
 export const activeServerProfile: string = globalThis.Native
-  ? bridgeSettings().profileId || 'legacy'
+  ? nativeProfile()
   : globalThis.VantleShare
     ? `shared:${globalThis.VantleShare.id}`
     : 'legacy'

@@ -48,7 +48,9 @@ export function profiles({ servers, connectors, logins, platform }: Ground): Fam
     const body = JSON.stringify({ code: filled(code, '配对码', 200) })
     const unpaired = servers.withSecret(server, 'token', '')
     logins.wake(server)
-    const reply = await connectors.ask<{ token?: unknown } | null>(unpaired, 'POST', '/pair', body)
+    const reply = await connectors
+      .ask<{ token?: unknown } | null>(unpaired, 'POST', '/pair', body)
+      .catch(notConnector)
     if (typeof reply?.token === 'string' && /^[!-~]+$/.test(reply.token)) return reply.token
     throw new Failure('连接服务没有返回配对凭据，请核对 Agent 地址', 'response')
   }
@@ -79,8 +81,8 @@ export function profiles({ servers, connectors, logins, platform }: Ground): Fam
         const apiUrl = connectorAddress(filled(address, 'Agent 服务地址'))
         const { active } = servers
         const { hostname } = new URL(apiUrl)
-        // A page without any profile goes by the name "legacy".
-        const server = active ?? { ...blankServer, id: 'legacy', name: hostname, host: hostname }
+        // A new name: what the browser keeps of a deleted server must not go to this one.
+        const server = active ?? { ...blankServer, id: newId(), name: hostname, host: hostname }
         const token = await tokenFor({ ...server, apiUrl }, code)
         const now = active ? servers.still(active, sameConnector) : server
         servers.put(servers.withSecret({ ...now, apiUrl }, 'token', token))
@@ -102,6 +104,13 @@ export function profiles({ servers, connectors, logins, platform }: Ground): Fam
       },
     },
   }
+}
+
+/** Whoever leaves the path out asks the website at that address. */
+function notConnector(error: Failure): never {
+  if (error.status !== 404 && error.code !== 'InvalidResponse') throw error
+  const text = '这个地址上没有连接服务，请核对：Agent 服务地址通常以 /vantle-api 结尾'
+  throw new Failure(text, 'response', error)
 }
 
 function settingsOf(form: Fields) {

@@ -13,6 +13,10 @@ import { groups } from '../state'
 
 export function createAgentGroup(): void {
   showSidebar(false)
+  if (!store.paired) {
+    hooks.pairing?.()
+    return
+  }
   const page = openPage('group-create', '创建群聊')
   const server = store.serverProfiles.find(({ id }) => id === activeServerProfile)
   let name = ''

@@ -75,7 +75,7 @@ export default defineConfig({
   },
   test: {
     maxWorkers: 4,
-    testTimeout: 120_000, // a busy machine is slow, not wrong
+    testTimeout: 240_000, // a busy machine is slow, not wrong
     hookTimeout: 120_000,
     onConsoleLog: log => !log.includes('Lit is in dev mode'),
     projects: [

@@ -56,6 +56,8 @@ export interface Frame {
 
 /** No condition of a test takes longer, however busy the machine is; only a wrong one does. */
 const patience = 40_000
+/** While code is on its way: for the first story of a worker, Vite has to prepare all of it. */
+const codePatience = 100_000
 
 /** The places of the running test's frames, from left to right. */
 const places: { width: number; height: number }[] = []
@@ -120,7 +122,7 @@ export async function openFrame(options: FrameOptions): Promise<Frame> {
       await frame.tap('#send')
     },
     async waitFor(condition, what = String(condition)) {
-      const end = performance.now() + patience
+      const end = performance.now() + (loading || imports.size ? codePatience : patience)
       for (;;) {
         if (errors.length) throw errors[0]
         let obstacle = loading ? 'the page is still loading' : ''

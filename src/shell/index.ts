@@ -15,6 +15,7 @@ import { initOptionPicker } from './frame/option-picker'
 import { retryFailedReads } from './frame/parts'
 import { initDoubleTaps } from './frame/touch/double-tap'
 import { initPathBubble } from './frame/touch/path-bubble'
+import { initSystemMenu } from './frame/touch/system-menu'
 import { initUnreadDanger } from './frame/touch/unread-danger'
 import { initHost } from './host'
 import { completeOlderEngine } from './older-engines'
@@ -32,6 +33,7 @@ export function initShell(): void {
   initNotices()
   initDoubleTaps()
   initUnreadDanger()
+  initSystemMenu()
   initDialog()
   initBack()
   initFocus()

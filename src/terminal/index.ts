@@ -31,16 +31,8 @@ import { removeDeletedSessionTerminals, sendWorkViewKey } from './work-view'
 
 const terminalPage = lateModule(() => import('./page/terminal-page'))
 
-/** Where one writes or reads, the system's own menu is of use. Elsewhere it would cover ours. */
-const ownMenuPlaces =
-  'input, textarea, #messages .bubble, #reader-content, .setup-log-entry :is(code, pre, p)'
-
 /** Shells on the user's servers, a session's work view, and the files behind them. */
 export function initTerminal(): void {
-  // On the window, so that every handler of the page has had the event first.
-  addEventListener('contextmenu', event => {
-    if (!(event.target instanceof Element && event.target.closest(ownMenuPlaces))) event.preventDefault()
-  })
   if (globalThis.VantleShare) return
 
   provide({

@@ -1,18 +1,20 @@
 import { assert, test } from 'vitest'
 import { startHost } from '../../../practice/host'
+import { practiceNative } from '../../../practice/native'
 import { openApp } from '../../../practice/open-app'
 
 const name = `${'0a'.repeat(16)}.png`
 const drawing = '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100" width="100" height="100"/>'
 
-test('an image that failed comes at a touch, opens over everything and grows under the fingers', async () => {
+test('an image that failed comes at a touch, grows under the fingers, and is saved after a long press', async () => {
   const content = [{ type: 'localImage' as const, path: `/uploads/${name}` }]
   const host = startHost({
     sessions: [{ id: 's1', items: [{ type: 'userMessage', text: '看图', content }] }],
   })
   host.world.uploads.set(name, { name, type: 'image/svg+xml', bytes: new TextEncoder().encode(drawing) })
   host.fail(`GET /sessions/s1/image-data/${name}`, 500)
-  const app = await openApp(host, { session: 's1' })
+  const native = practiceNative(host)
+  const app = await openApp(host, { native, session: 's1' })
 
   await app.tap('图片加载失败，点击重试')
   await app.waitFor(() => app.document.querySelector('.image-reference img'), 'the image')
@@ -40,4 +42,9 @@ test('an image that failed comes at a touch, opens over everything and grows und
   await app.waitFor(() => app.document.querySelector('.image-save-menu'), 'the menu that saves')
   await finger.lift()
   assert.isNull(app.document.querySelector('#fullscreen-image'))
+  await app.tap('保存到本地')
+  await app.sees('已保存到 Pictures/Vantle', '#toast')
+  assert.deepEqual(native.called('savePreviewImage'), [
+    [name, app.find<HTMLImageElement>('.preview-image').src],
+  ])
 })

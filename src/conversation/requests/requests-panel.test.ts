@@ -128,6 +128,43 @@ test('what was typed stays with its own question, also when another one ends or 
   )
 })
 
+test("an MCP server's form gets what was filled in, each value in its own type, and nothing for an empty field", async () => {
+  const options = ['甲', '乙'].map((label, at) => ({ value: `team-${at}`, label }))
+  const elicitation = {
+    server: 'tickets',
+    message: '新建工单',
+    mode: 'form',
+    fields: [
+      { name: 'title', type: 'string', label: '标题', required: true },
+      { name: 'days', type: 'integer', label: '天数', default: 2 },
+      { name: 'team', type: 'string', label: '小组', options },
+      { name: 'readers', type: 'array', label: '读者', options, default: ['team-0'] },
+      { name: 'urgent', type: 'boolean', label: '加急' },
+      { name: 'note', type: 'string', label: '备注' },
+    ],
+  }
+  const method = 'mcpServer/elicitation/request'
+  const { app, responses } = await openAsking({ method, payload: { requestId: 1, elicitation } })
+  await app.sees('MCP · tickets', '#approvals')
+  await app.type('[data-name="title"] input', '登录超时')
+  await app.type('[data-name="days"] input', '5')
+  await app.choose('小组', '乙')
+  await app.tap('[data-name="readers"] label:last-of-type')
+  await app.tap('加急')
+  await app.tap('提交')
+  await app.waitFor(() => !isOpen(app))
+
+  const [{ decision, content }] = responses()
+  assert.equal(decision, 'accept')
+  assert.deepEqual(content, {
+    title: '登录超时',
+    days: 5,
+    team: 'team-1',
+    readers: ['team-0', 'team-1'],
+    urgent: true,
+  })
+})
+
 test('a half-written answer outlives a reload, but a secret is never stored', async () => {
   const { app } = await openAsking(question(1, '先问'), question(2, '再问', { isSecret: true }))
   await app.type('.question-text[type="text"]', '写了一半')

@@ -5,9 +5,14 @@ import { openApp } from '../../../practice/open-app'
 const proposal = { type: 'plan', text: '1. 放宽超时\n2. 补测试' } as const
 
 test('a plan is carried out from its page, never over a draft, and its steps tick in the open page', async () => {
-  const host = startHost({ sessions: [{ id: 's1', collaboration_mode: 'plan', items: [proposal] }] })
+  const host = startHost({ sessions: [{ id: 's1', items: [proposal] }] })
   const app = await openApp(host, { session: 's1' })
   const input = () => app.find<HTMLTextAreaElement>('#input').value
+  const mode = () => app.text('#mode-switch [aria-pressed="true"]')
+  assert.equal(mode(), '执行')
+  await app.tap('计划')
+  await app.waitFor(() => mode() === '计划')
+  assert.equal(host.session('s1').state.collaboration_mode, 'plan')
 
   const release = host.hold('POST /sessions/s1/mode')
   await app.tap('.implement-plan')
@@ -22,6 +27,7 @@ test('a plan is carried out from its page, never over a draft, and its steps tic
   await app.sees('2/2', '#plan-progress')
   assert.deepEqual(host.queuedTexts('s1'), [`请按以下已确认的计划实施：\n\n${proposal.text}`])
   assert.equal(host.session('s1').state.collaboration_mode, 'default')
+  assert.equal(mode(), '执行')
 
   await app.tap('#quick-plan')
   const step = await app.waitFor(() => app.find('#modal .steps li'))

@@ -145,7 +145,7 @@ test('a deletion that has stopped halfway says so, and where', async () => {
     return page.call('sshFiles', 'a', { action: 'delete', path: 'g', recursive: true })
   }
   await expect(removeWithout('g/inner')).rejects.toThrow(/^没有权限$/)
-  await expect(removeWithout('g')).rejects.toThrow(`删除不完整，停在 ${root}/g：没有权限`)
+  await expect(removeWithout('g')).rejects.toThrow('删除不完整，停在 g：没有权限')
 })
 
 test('a bare host is trusted, gets its tools and a connector, and the page never sees the token', async () => {

@@ -174,7 +174,7 @@ test('a change that would be cut short is refused first, and one that was says s
 
   fs.mkdirSync(at('links'))
   fs.symlinkSync(notUtf8, at('links/link'))
-  await expect(change('copy', 'links', 'half')).rejects.toThrow(`复制不完整，停在 ${at('links/link')}`)
+  await expect(change('copy', 'links', 'half')).rejects.toThrow('复制不完整，停在 links/link：')
 })
 
 test('a connector is reached through the tunnel, and a forward comes back on its port', async () => {

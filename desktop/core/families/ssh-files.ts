@@ -152,7 +152,7 @@ async function copy(files: MachineFiles, parts: Part[], target: string): Promise
       else if (kind === 'link') await files.copyLink(path, to)
       else await files.copyFile(path, to, mode)
     } catch (error) {
-      throw (await files.facts(target)) ? halfDone('复制', path, error) : error
+      throw (await files.facts(target)) ? halfDone('复制', root, path, error) : error
     }
   }
 }
@@ -164,7 +164,7 @@ async function remove(files: MachineFiles, parts: Part[]): Promise<void> {
     begun ||= outcomes.some(({ status }) => status === 'fulfilled')
     for (const [index, outcome] of outcomes.entries()) {
       if (outcome.status === 'fulfilled') continue
-      throw begun ? halfDone('删除', some[index]!.path, outcome.reason) : outcome.reason
+      throw begun ? halfDone('删除', parts[0]!, some[index]!.path, outcome.reason) : outcome.reason
     }
   }
 
@@ -176,9 +176,10 @@ async function remove(files: MachineFiles, parts: Part[]): Promise<void> {
 }
 
 /** Some of it is done: whoever took that for all, or for nothing, would lose the rest. */
-function halfDone(what: string, path: string, error: unknown): unknown {
+function halfDone(what: string, root: Part, path: string, error: unknown): unknown {
   if (!(error instanceof Failure) || isLineCode(error.code)) return error
-  return new Failure(`${what}不完整，停在 ${path}：${error.message}`, error.code)
+  const place = path.slice(folderOf(root.path).length + 1)
+  return new Failure(`${what}不完整，停在 ${place}：${error.message}`, error.code)
 }
 
 async function rowOf(

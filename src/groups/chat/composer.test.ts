@@ -12,7 +12,13 @@ import {
 const send = `POST ${groupPath}/messages`
 
 test('a message whose reply is lost reaches each member once, and leaves the field when the host lists it', async () => {
-  const { app, host, bodies } = await openGroup()
+  const { app, host, group, bodies } = await openGroup()
+  const attached = () => app.document.querySelectorAll('#group-attachments .remove-attachment').length
+  const canvas = new OffscreenCanvas(4, 4)
+  canvas.getContext('2d')
+  willPick(app, new File([await canvas.convertToBlob()], '截图.png', { type: 'image/png' }))
+  await openTool(app, '#group-image')
+  await app.waitFor(attached, 'the attachment')
   const release = host.hold(`GET ${groupPath}`)
   host.loseReply(send)
   host.loseReply(send)
@@ -23,11 +29,14 @@ test('a message whose reply is lost reaches each member once, and leaves the fie
   await host.received(send, 2)
 
   await app.reload()
-  assert.equal(draftText(app), '运行测试')
+  assert.deepEqual([draftText(app), attached()], ['运行测试', 1])
   release()
-  await app.waitFor(() => !draftText(app))
+  await app.waitFor(() => !draftText(app) && !attached())
 
   assert.lengthOf(bodies(send), 2)
+  assert.equal(group.messages[0]!.attachments[0]!.displayName, '截图.png')
+  await app.tap('#group-feed .file-reference')
+  await app.waitFor(() => app.find<HTMLImageElement>('#modal img').naturalWidth === 4, 'the picture')
   assert.deepEqual([host.queuedTexts('s1').length, host.queuedTexts('s2').length], [1, 1])
 })
 

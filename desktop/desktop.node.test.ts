@@ -239,7 +239,7 @@ test('a newcomer without any server gets to an answer and to a terminal, and a d
   await page.locator('#message-list', { hasText: '没寄出的话' }).waitFor()
   await page.click('#nav-server')
   await page.click('.server-menu')
-  await page.click('#server-delete')
+  await page.locator('#server-delete').press('Enter')
   await page.locator('#confirm-delete-server').press('Enter')
   await page.getByText('暂无服务器').waitFor()
   await switchConnector(true)

@@ -33,7 +33,7 @@ interface ChildReader {
 
 /** Distances from the list's ends, in px. */
 const nearTop = 60
-const nearEnd = 80
+export const nearEnd = 80
 const farFromEnd = 100
 
 /**

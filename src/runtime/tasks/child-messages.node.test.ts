@@ -47,11 +47,16 @@ test('an earlier version of a message does not replace a later one', () => {
   assert.equal(again(5).messages[0]!.role, 'assistant')
 })
 
-test('a newest page that does not reach what is held takes its place: no list has a hole', () => {
+test('a newest page that does not reach what is held takes its place, but not from a reader further up', () => {
   const claude = withClaudePage(noClaudeMessages, claudePage(1, 18, { hasMore: false }), 'reset')
   assert.deepEqual(numbers(withClaudePage(claude, claudePage(49, 68), 'newest').messages), range(49, 68))
   const codex = withCodexPage(noCodexMessages, codexPage(1, 18), 'reset')
   assert.deepEqual(numbers(withCodexPage(codex, codexPage(49, 68), 'newest').items), range(49, 68))
+  assert.deepEqual(withClaudePage(claude, claudePage(49, 68), 'newest', false), {
+    ...claude,
+    readingOlder: true,
+  })
+  assert.deepEqual(withCodexPage(codex, codexPage(49, 68), 'newest', false), { ...codex, readingOlder: true })
   const empty = { items: [], cursor: '49' }
   assert.deepEqual(numbers(withCodexPage(codex, empty, 'newest').items), range(1, 18), 'nothing but a cursor')
 })

@@ -40,7 +40,7 @@ export interface ClaudeConversation {
   before: number
   hasMore: boolean
   source: string
-  /** An older page has been read: new messages are left out until the reader asks for them. */
+  /** The reader is in what came earlier: new messages are left out until they ask for them. */
   readingOlder: boolean
 }
 
@@ -54,14 +54,17 @@ export const noClaudeMessages: ClaudeConversation = {
 
 const claudeLimit = 100
 
+/** A reader who is not `atEnd` keeps what they read, rather than a newest page that doesn't reach it. */
 export function withClaudePage(
   held: ClaudeConversation,
   page: TaskMessagePage,
   kind: PageKind,
+  atEnd = true,
 ): ClaudeConversation {
   const otherSource = held.source && page.source && page.source !== held.source
   const gap =
     kind === 'newest' && !held.readingOlder && leavesGap(held.messages, page.items, page.hasMore === true)
+  if (gap && !otherSource && !atEnd) return { ...held, readingOlder: true }
   const base = kind === 'reset' || otherSource || gap ? noClaudeMessages : held
   const readingOlder = base.readingOlder || kind === 'older'
   const takesNew = !readingOlder || kind === 'older'
@@ -102,9 +105,15 @@ export const noCodexMessages: CodexConversation = { items: [], cursor: '', curso
 
 const codexLimit = 120
 
-export function withCodexPage(held: CodexConversation, page: ThreadPage, kind: PageKind): CodexConversation {
+export function withCodexPage(
+  held: CodexConversation,
+  page: ThreadPage,
+  kind: PageKind,
+  atEnd = true,
+): CodexConversation {
   if (kind === 'newest' && held.readingOlder) return held
   const gap = kind === 'newest' && leavesGap(held.items, page.items, page.cursor !== '')
+  if (gap && !atEnd) return { ...held, readingOlder: true }
   const kept = kind === 'reset' || gap ? [] : held.items
   const ids = new Set(page.items.map(({ id }) => id))
   const others = kept.filter(({ id }) => !ids.has(id))

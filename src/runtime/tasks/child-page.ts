@@ -1,7 +1,8 @@
 import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
-import { childConversation } from '../../conversation/messages/child-conversation'
+import { childConversation, nearEnd } from '../../conversation/messages/child-conversation'
 import { openPage } from '../../shell/frame/dialog'
+import { fromEnd } from '../../shell/frame/elements'
 import { emptyState } from '../../shell/frame/parts'
 import { repeat } from '../../shell/frame/repeat'
 import type { AgentTask } from '../../shell/types'
@@ -9,8 +10,8 @@ import { type PageKind, pagedLoads } from '../paged-loads'
 
 /** How one kind of agent gives out the conversation of a sub-agent. */
 interface ChildSource<Message> {
-  /** Reads a page and takes it in. */
-  load(kind: PageKind): Promise<void>
+  /** Reads a page and takes it in. `atEnd` tells whether the reader is at the end by then. */
+  load(kind: PageKind, atEnd: () => boolean): Promise<void>
   held(): { messages: Message[]; hasOlder: boolean; readingOlder: boolean }
   row(message: Message): unknown
   every?(): number | undefined
@@ -25,7 +26,12 @@ export function openChildPage<Message extends { id: string }>(
 ) {
   const title = task.description || task.agentPath || '子代理对话'
   const page = openPage(view, title, { session: sid, conversation: '返回父对话' })
-  const loads = pagedLoads(page.signal, { load, every, draw: toEnd => draw(toEnd) })
+  const atEnd = () => fromEnd(page.part('child-feed')) < nearEnd
+  const loads = pagedLoads(page.signal, {
+    load: kind => load(kind, atEnd),
+    every,
+    draw: toEnd => draw(toEnd),
+  })
 
   const draw = childConversation(page, {
     older: loads.older,

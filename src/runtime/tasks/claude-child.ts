@@ -20,9 +20,9 @@ import { openChildPage } from './child-page'
 export function showClaudeTaskMessages(sid: string, task: AgentTask, child?: string): void {
   let held = noClaudeMessages
   const { signal, loadNewest } = openChildPage('claude-task-messages', sid, task, {
-    async load(kind) {
+    async load(kind, atEnd) {
       const page = await readPage(sid, task, child, kind === 'older' ? held.before : 0, held.source)
-      held = withClaudePage(held, page, kind)
+      held = withClaudePage(held, page, kind, atEnd())
     },
     held: () => ({ ...held, hasOlder: held.hasMore }),
     row: (message: TaskMessage) => messageView(message, `${sid}:child:${task.id}`),

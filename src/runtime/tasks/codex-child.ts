@@ -27,9 +27,10 @@ export function showCodexTaskMessages(sid: string, task: AgentTask): void {
   /** If it has ended since, its last answer may have come too late for that load. */
   let ranAtLoad = false
   openChildPage('codex-child-messages', sid, task, {
-    async load(kind) {
+    async load(kind, atEnd) {
       ranAtLoad = runs()
-      held = withCodexPage(held, await readPage(sid, task.id, kind === 'older' ? held.cursor : ''), kind)
+      const page = await readPage(sid, task.id, kind === 'older' ? held.cursor : '')
+      held = withCodexPage(held, page, kind, atEnd())
     },
     held: () => ({ messages: held.items, hasOlder: held.cursor !== '', readingOlder: held.readingOlder }),
     row: (item: TimelineItem) => itemView(item, `${sid}:child:${task.id}`),

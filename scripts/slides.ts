@@ -19,8 +19,8 @@ import { openSlidesPage } from './slides-browser'
 const slideWidth = 960
 
 const [deckPath, outArgument] = process.argv.slice(2)
-if (!deckPath) {
-  console.error('Usage: npm run slides -- deck.pptx [outDir]')
+if (!deckPath || !existsSync(deckPath)) {
+  console.error(deckPath ? `No such file: ${deckPath}` : 'Usage: npm run slides -- deck.pptx [outDir]')
   process.exit(2)
 }
 const bytes = readFileSync(deckPath)

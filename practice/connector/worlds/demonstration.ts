@@ -228,9 +228,7 @@ const guide: PastItem[] = [
 
 在任何会话里发送带有下面词语的消息，Agent 就会照着做：
 
-| 消息里写 | Agent 会 |
-|---|---|
-${scripts.map(({ word, about }) => `| **${word}** | ${about} |`).join('\n')}
+${scripts.map(({ word, about }) => `- **${word}**：${about}`).join('\n')}
 
 在「对话设置」里可以换模型和权限，任务进行中保存的设置要等这一轮结束；名称里带 **broken** 的模型会应用失败。Claude Code 的两个项目不一样：**data-import** 有很多插件、Hook、记忆和 MCP 服务，**handbook** 没有 Git，还受管理策略限制。
 

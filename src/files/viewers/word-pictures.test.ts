@@ -1,5 +1,5 @@
 import { assert, test } from 'vitest'
-import { mendPictures } from './word-pictures'
+import { fitPictures, mendPictures } from './word-pictures'
 
 /** A metafile of 100 × 50 with a filled triangle. Each record begins with its type and its size. */
 function metafile(): string {
@@ -32,4 +32,14 @@ test('a plain metafile is drawn, and a picture that cannot be leaves a note of i
     notes.map(note => `${note.textContent} ${note.style.width}`),
     ['图片无法预览 90pt', '图片无法预览 30pt'],
   )
+})
+
+test('what is left of a cropped picture fills its box', () => {
+  const size = 'width: 90px; height: 30px'
+  const crop = 'clip-path: rect(25% 100% 100% 25%); transform: scale(1.3333, 1.3333)'
+  document.body.innerHTML = `<div style="${size}"><img style="${size}; ${crop}"></div>`
+  fitPictures(document.body)
+  const [box, picture] = ['div', 'img'].map(name => document.querySelector(name)!.getBoundingClientRect())
+  assert.closeTo(picture!.right, box!.right, 0.1)
+  assert.closeTo(picture!.bottom, box!.bottom, 0.1)
 })

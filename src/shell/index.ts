@@ -16,6 +16,7 @@ import { retryFailedReads } from './frame/parts'
 import { initDoubleTaps } from './frame/touch/double-tap'
 import { initPathBubble } from './frame/touch/path-bubble'
 import { initSystemMenu } from './frame/touch/system-menu'
+import { initTouches } from './frame/touch/touches'
 import { initUnreadDanger } from './frame/touch/unread-danger'
 import { initHost } from './host'
 import { completeOlderEngine } from './older-engines'
@@ -31,6 +32,7 @@ export function initShell(): void {
   initHost()
   initBusy()
   initNotices()
+  initTouches()
   initDoubleTaps()
   initUnreadDanger()
   initSystemMenu()

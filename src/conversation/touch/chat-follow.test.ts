@@ -108,6 +108,17 @@ test('a finger that pulls at the beginning of the list fetches one older page, a
   assert.equal(pages() - begun, 1)
 })
 
+test('a finger whose text is drawn anew under it holds up the list no longer than it stays', async () => {
+  const host = running()
+  const app = await openApp(host, { session: 's1' })
+  const text = await app.waitFor(() => app.document.querySelector('[data-item="s1-12"] .bubble > *'))
+  const finger = await app.press(text)
+  text.replaceWith(text.cloneNode(true))
+  await finger.lift()
+  host.push('s1', 'item/completed', { item: { id: 'new', type: 'agentMessage', text: '好了' } })
+  await app.waitFor(() => app.text('#message-list').includes('好了'))
+})
+
 test('back in the foreground, the app reads on although its last request has got no answer', async () => {
   const host = running()
   const app = await openApp(host, { session: 's1', native: practiceNative(host) })

@@ -76,6 +76,9 @@ export function updateScrollDown(): void {
 
 export function scrollDown(): void {
   const feed = shownFeed()
+  if (!feed) return
   if (feed === $('messages')) followEnd()
-  feed?.scrollTo({ top: feed.scrollHeight, behavior: reducesMotion() ? 'instant' : 'smooth' })
+  // On a long way, rows that come into view turn out higher than they were thought, and the end moves on.
+  const isFar = fromEnd(feed) > 2 * feed.clientHeight
+  feed.scrollTo({ top: feed.scrollHeight, behavior: isFar || reducesMotion() ? 'instant' : 'smooth' })
 }

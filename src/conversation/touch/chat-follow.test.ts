@@ -48,6 +48,23 @@ test('the view goes along with an answer, unless the reader has scrolled back, a
   await app.waitFor(() => fromEnd(app) < 8, 'the end again')
 })
 
+test('one press leads from the beginning of a long conversation to its end, where the view goes along again', async () => {
+  const turns = Array.from({ length: 40 }, (_, index) =>
+    index % 2 ? { text: `${paragraph}\n\n`.repeat(12) } : { type: 'userMessage' as const, text: '继续' },
+  )
+  const host = startHost({ sessions: [{ id: 's1', status: 'running', items: turns }] })
+  const app = await openApp(host, { session: 's1' })
+  await app.waitFor(() => !app.document.querySelector('.bubble:empty') && fromEnd(app) < 8, 'all texts')
+  app.find('#messages').dispatchEvent(new app.window.KeyboardEvent('keydown', { key: 'Home' }))
+  app.find('#messages').scrollTop = 0
+
+  await app.tap('#scroll-down')
+  await app.waitFor(() => fromEnd(app) < 8, 'the end')
+  host.push('s1', 'item/completed', { item: { id: 'new', type: 'agentMessage', text: paragraph.repeat(9) } })
+  await app.waitFor(() => app.document.querySelector('[data-item="new"] .bubble > *'))
+  await app.waitFor(() => fromEnd(app) < 8, 'the end of the new text')
+})
+
 test('a reader at the end sees why a run has failed, and what the next message brings', async () => {
   const host = running()
   const app = await openApp(host, { session: 's1' })

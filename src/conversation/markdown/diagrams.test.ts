@@ -1,6 +1,10 @@
-import { afterEach, assert, test, vi } from 'vitest'
+import { afterEach, assert, beforeAll, test, vi } from 'vitest'
 import { initDiagrams } from './diagrams'
 import { markdown } from './markdown'
+
+const diagram = '```mermaid\nflowchart TD\n  A[开始] --> B[结束]\n```'
+
+beforeAll(initDiagrams)
 
 afterEach(() => {
   document.documentElement.removeAttribute('data-theme')
@@ -9,8 +13,6 @@ afterEach(() => {
 
 test('diagrams draw themselves, also in a new theme, and their source stays at hand', async () => {
   document.documentElement.style.colorScheme = 'light'
-  initDiagrams()
-  const diagram = '```mermaid\nflowchart TD\n  A[开始] --> B[结束]\n```'
   document.body.innerHTML = markdown(
     `${diagram}\n\n${diagram}\n\n\`\`\`mermaid\nflowchart TD\n  A --\n\`\`\``,
   )
@@ -35,4 +37,17 @@ test('diagrams draw themselves, also in a new theme, and their source stays at h
   document.documentElement.style.colorScheme = 'dark'
   document.documentElement.dataset.theme = 'dark'
   await vi.waitUntil(() => !first.isConnected && !second.isConnected, 20_000)
+})
+
+test('a diagram is drawn before it comes into view, and moves nothing that is read', async () => {
+  document.body.innerHTML = `<div style="height: 400px; overflow: auto">${markdown(diagram)}
+    <p style="height: 200px"></p><p>正在读的一段</p><p style="height: 900px"></p></div>`
+  const list = document.body.firstElementChild!
+  const read = list.querySelector('p + p')!
+  list.scrollTop = read.getBoundingClientRect().top - list.getBoundingClientRect().top - 20
+  const { top } = read.getBoundingClientRect()
+  const view = await vi.waitUntil(() => list.querySelector('.md-diagram svg'), 20_000)
+
+  assert.isBelow(view.getBoundingClientRect().bottom, list.getBoundingClientRect().top)
+  assert.closeTo(read.getBoundingClientRect().top, top, 1)
 })

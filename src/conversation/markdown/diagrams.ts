@@ -2,6 +2,7 @@ import DOMPurify from 'dompurify'
 import { fromEnd } from '../../shell/frame/elements'
 import { lateModule } from '../../shell/frame/late'
 import { isDark } from '../../shell/host'
+import { atRest, holdElement } from '../../shell/sync/reading-place'
 import { diagramColours } from './diagram-colours'
 
 const nearView = '300px'
@@ -20,23 +21,12 @@ let last = Promise.resolve()
 
 /** Draws the Mermaid blocks of all texts, wherever they appear, as they come near the visible area. */
 export function initDiagrams(): void {
-  const near = new IntersectionObserver(
-    entries => {
-      for (const { target, isIntersecting } of entries) {
-        if (!isIntersecting) continue
-        near.unobserve(target)
-        const code = target.querySelector('code.language-mermaid')
-        if (code) last = last.then(() => draw(code)) // one at a time
-      }
-    },
-    { rootMargin: nearView },
-  )
   const scan = (root: Element) => {
     for (const code of root.querySelectorAll('code.language-mermaid')) {
       // A source that is still arriving can only fail.
       if (keys.get(code) === keyOf(code) || code.querySelector('.stream-tail')) continue
       const block = code.closest('.md-block')
-      if (block) near.observe(block)
+      if (block) nearObserver(scrollerOf(block)).observe(block)
     }
   }
   const scanPage = () => scan(document.body)
@@ -52,6 +42,34 @@ export function initDiagrams(): void {
   scanPage()
 }
 
+/** A margin reaches only beyond the edges of the observer's own root: each box that scrolls has an observer. */
+const observers = new WeakMap<Element, IntersectionObserver>()
+
+function nearObserver(root: Element): IntersectionObserver {
+  const known = observers.get(root)
+  if (known) return known
+  const near = new IntersectionObserver(
+    entries => {
+      for (const { target, isIntersecting } of entries) {
+        if (!isIntersecting) continue
+        near.unobserve(target)
+        const code = target.querySelector('code.language-mermaid')
+        if (code) last = last.then(() => draw(code)) // one at a time
+      }
+    },
+    { root, rootMargin: nearView },
+  )
+  observers.set(root, near)
+  return near
+}
+
+/** The box that scrolls an element: the conversation, a dialog, a reader. */
+function scrollerOf(element: Element): HTMLElement {
+  let box = element.parentElement
+  while (box && !/auto|scroll/.test(getComputedStyle(box).overflowY)) box = box.parentElement
+  return box ?? document.documentElement
+}
+
 function keyOf(code: Element): string {
   return `${isDark() ? 'dark' : 'default'}\n${code.textContent.trim()}`
 }
@@ -62,13 +80,12 @@ async function draw(code: Element): Promise<void> {
   const block = source?.closest('.md-block')
   if (!code.isConnected || keys.get(code) === key || !source || !block) return
   keys.set(code, key)
-  for (const old of block.querySelectorAll('.md-diagram, .md-diagram-toggle')) old.remove()
   const view = document.createElement('div')
   view.className = 'md-diagram'
   view.tabIndex = 0
+  let isDrawn = true
   try {
     const { svg, id } = await drawing(key)
-    if (!code.isConnected || keys.get(code) !== key || keyOf(code) !== key) return
     view.role = 'img'
     view.ariaLabel = '流程图'
     view.dataset.rendered = 'true'
@@ -76,31 +93,39 @@ async function draw(code: Element): Promise<void> {
     view.innerHTML = svg.replaceAll(id, `vantle-instance-${++sequence}`)
     const picture = view.querySelector('svg')!
     picture.style.minWidth = `${picture.viewBox.baseVal.width * smallestScale}px`
-    const keepPlace = holdPlace(block)
-    source.before(view)
-    source.hidden = true
-    keepPlace()
-    block.querySelector('.md-block-tools')?.prepend(toggle(view, source))
   } catch (error) {
+    isDrawn = false
     view.classList.add('system-note')
     view.textContent =
       error instanceof NotTried ? error.message : '流程图暂未渲染，请检查 Mermaid 语法；源码仍可复制。'
-    source.hidden = false
-    source.before(view)
   }
+  const show = () => {
+    if (!code.isConnected || keys.get(code) !== key || keyOf(code) !== key) return
+    for (const old of block.querySelectorAll('.md-diagram, .md-diagram-toggle')) old.remove()
+    source.before(view)
+    source.hidden = isDrawn
+    if (isDrawn) block.querySelector('.md-block-tools')?.prepend(toggle(view, source))
+  }
+  void changeHeight(block, show) // the next drawing need not wait for it
 }
 
-/** A drawing is seldom as high as its source: the reader stays at the end, or at the text below the block. */
-function holdPlace(block: Element): () => void {
-  const list = block.closest('#messages, #group-feed')
-  if (!list) return () => {}
-  const atEnd = fromEnd(list) < 2
-  const { bottom } = block.getBoundingClientRect()
-  const isAbove = bottom <= list.getBoundingClientRect().top && !CSS.supports('overflow-anchor', 'auto')
-  return () => {
-    if (atEnd) list.scrollTop = list.scrollHeight
-    else if (isAbove) list.scrollTop += block.getBoundingClientRect().bottom - bottom
+/**
+ * A drawing is seldom as high as its source. What is read stays where it is: the end of the list, what lies below a
+ * block in the upper half of the view or above it, else what lies above.
+ */
+async function changeHeight(block: Element, change: () => void): Promise<void> {
+  const list = scrollerOf(block)
+  const isAtEnd = () => list.scrollTop > 0 && fromEnd(list) < 2
+  const isAbove = () => {
+    const box = block.getBoundingClientRect()
+    const seen = list.getBoundingClientRect()
+    return box.top + box.bottom < seen.top + seen.bottom
   }
+  // Where the browser never moves a list by itself, that would end the reader's fling.
+  if (!CSS.supports('overflow-anchor', 'auto') && !isAtEnd() && isAbove()) await atRest(list)
+  const keepPlace = isAtEnd() || isAbove() ? holdElement(list, block, 'bottom') : undefined
+  change()
+  keepPlace?.()
 }
 
 function toggle(view: HTMLElement, source: HTMLElement): HTMLButtonElement {

@@ -1,4 +1,9 @@
 import { $ } from '../frame/elements'
+import { isTouched } from '../frame/touch/touches'
+import { pause } from '../pause'
+
+/** In ms. */
+const restTime = 150
 
 /**
  * The row at the top edge of the conversation's view. It looks at the turns first: measuring a row would lay out
@@ -41,12 +46,25 @@ export function holdReadingPlace(isEmpty: (row: Element) => boolean = () => fals
  * Notes where an element stands in a scrolling view, and gives the function that brings it back there. Browsers do
  * the same by themselves, at the next frame: meanwhile they must not, or the view would move twice.
  */
-export function holdElement(view: HTMLElement, element: Element | undefined): () => void {
+export function holdElement(
+  view: HTMLElement,
+  element: Element | undefined,
+  edge: 'top' | 'bottom' = 'top',
+): () => void {
   view.style.overflowAnchor = 'none'
-  const top = element?.getBoundingClientRect().top ?? 0
+  const place = element?.getBoundingClientRect()[edge] ?? 0
   return () => {
-    const moved = element?.isConnected ? element.getBoundingClientRect().top - top : 0
+    const moved = element?.isConnected ? element.getBoundingClientRect()[edge] - place : 0
     if (Math.abs(moved) >= 1) view.scrollTop += moved
     view.style.overflowAnchor = ''
   }
+}
+
+/** Waits until nothing has moved a scrolling view for a moment, and no finger is about to. */
+export async function atRest(view: Element): Promise<void> {
+  let top: number
+  do {
+    top = view.scrollTop
+    await pause(restTime)
+  } while (isTouched() || view.scrollTop !== top)
 }

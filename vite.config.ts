@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { playwright } from '@vitest/browser-playwright'
 import { build, type Plugin, type Rolldown } from 'vite'
 import { defineConfig } from 'vitest/config'
+import { licences, licencesOfWorkers } from './scripts/licences.ts'
 import { pagePackages } from './scripts/page-packages.ts'
 import { findChromium } from './scripts/programs.ts'
 import { viewerFiles } from './scripts/viewer-files.ts'
@@ -54,8 +55,9 @@ export default defineConfig({
     nativeScript('practice.js', 'practice/native-script.ts'),
     woff2Only,
     viewerFiles(),
+    licences(),
   ],
-  worker: { format: 'es' },
+  worker: { format: 'es', plugins: () => [licencesOfWorkers()] },
   // A package that Vite discovers while a page runs makes it reload that page, in the middle of a test.
   optimizeDeps: { include: pagePackages(), noDiscovery: true },
   server: {

@@ -14,7 +14,8 @@ import type {
   PresetPath,
 } from '../src/presentation/render/geometry/preset-geometry'
 
-// Turns the standard's presetShapeDefinitions.xml into the table that the slide renderer carries:
+// Turns presetShapeDefinitions.xml of the standard ECMA-376 (Part 1, DrawingML) into preset-shapes.json, which the
+// slide renderer carries:
 // npx tsx scripts/preset-shapes.ts <presetShapeDefinitions.xml>
 
 const commandLetters: Record<string, string> = {

@@ -18,6 +18,8 @@ export interface AppOptions {
   stored?: Record<string, unknown>
   /** False: nobody has entered the pairing code yet. */
   paired?: boolean
+  /** Changes each new window before its first script. */
+  prepare?(window: PageWindow): void
 }
 
 /** The whole app in a frame of the test page. */
@@ -34,7 +36,7 @@ const html = `${indexHtml}<script type="module" src="/practice/harness/probe.ts"
 
 /** Opens the app on an empty device. Its start has ended then, has failed, or waits for a reply that is held. */
 export async function openApp(host: PracticeHost, options: AppOptions = {}): Promise<App> {
-  const { session, width, height, native, stored = {}, paired = true } = options
+  const { session, width, height, native, stored = {}, paired = true, prepare } = options
   let earlierRequests = 0
   /** After a switch the page starts with another server. */
   let active = host
@@ -51,6 +53,7 @@ export async function openApp(host: PracticeHost, options: AppOptions = {}): Pro
     width,
     height,
     surround(window) {
+      prepare?.(window)
       active = native?.activeHost ?? host
       earlierRequests = active.requests.length
       addHosts(window)

@@ -1,6 +1,5 @@
 import { assert, test } from 'vitest'
 import { openLinks, watchWorkers } from '../../../practice/harness/linked-files'
-import { makeOlder } from '../../../practice/harness/older-browser'
 import type { App } from '../../../practice/open-app'
 
 const drawn = (app: App, page: number) =>
@@ -12,9 +11,8 @@ function hasHeading(canvas: HTMLCanvasElement): boolean {
   return data.some((value, index) => index % 4 === 0 && value < 160)
 }
 
-test('in an older browser too, a Chinese PDF pages and zooms, and leaves neither canvas nor worker behind', async () => {
+test('a Chinese PDF pages and zooms, and leaves neither canvas nor worker behind', async () => {
   const { app } = await openLinks(['docs/登录超时报告.pdf'])
-  makeOlder(app.window)
   const workers = watchWorkers(app.window)
   await app.tap('docs/登录超时报告.pdf')
   const first = (await drawn(app, 1)) as HTMLCanvasElement

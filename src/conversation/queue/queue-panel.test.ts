@@ -25,13 +25,12 @@ const input = (app: App) => app.find<HTMLTextAreaElement>('#input')
 test('waiting messages can be put first, taken back, and handed to the agent at work', async () => {
   const { host, app } = await openQueue('甲', '乙', '丙')
 
-  await app.tap(button(app, '丙', '.queue-top'))
-  await app.waitFor(() => texts(app).join() === '丙,甲,乙')
-  // A finger was on its way to the message that stood here a moment ago.
-  button(app, '乙', '.queue-cancel').dispatchEvent(
-    new app.window.MouseEvent('click', { bubbles: true, detail: 1 }),
-  )
   await app.tap(button(app, '甲', '.queue-cancel'))
+  await app.waitFor(() => texts(app).join() === '乙,丙')
+  // The finger is still where the first one stood.
+  const press = new app.window.MouseEvent('click', { bubbles: true, detail: 1 })
+  button(app, '乙', '.queue-cancel').dispatchEvent(press)
+  await app.tap(button(app, '丙', '.queue-top'))
   await app.waitFor(() => texts(app).join() === '丙,乙')
   await app.tap(button(app, '丙', '.queue-steer'))
   await app.waitFor(() => texts(app).join() === '乙')

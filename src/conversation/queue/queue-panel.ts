@@ -3,12 +3,11 @@ import { $ } from '../../shell/frame/elements'
 import type { IconName } from '../../shell/frame/icons'
 import { icon } from '../../shell/frame/icons'
 import { iconButton } from '../../shell/frame/parts'
-import { repeat } from '../../shell/frame/repeat'
+import { keyed, repeat } from '../../shell/frame/repeat'
 import { hooks, provide } from '../../shell/hooks'
 import { isClaude, isWatching, store } from '../../shell/store'
 import { outbox } from '../../shell/sync/sending/outbox'
 import type { OutboxEntry, QueueEntry } from '../../shell/types'
-import { guardPresses } from '../requests/press-guard'
 import { updateScrollDown } from '../view-position'
 import { recoverQueuedMessage } from './delivery-recovery'
 import { type LocalQueueRow, queueDeliveryState } from './delivery-state'
@@ -101,12 +100,16 @@ function rowView(row: QueueRow, position: number, edited: boolean) {
     symbol: IconName,
     usable: boolean,
     work: (event: Event, row: QueueEntry) => void,
+    ends = false,
   ) => {
     const click = (event: Event) => host && work(event, host)
-    return iconButton({ name, title, icon: symbol, disabled: !host || locked || !usable, click, small: true })
+    const disabled = !host || locked || !usable
+    return iconButton({ name, title, icon: symbol, disabled, click, ends, small: true })
   }
   const waits = status === 'queued'
   const leaves = status === 'sending' || status === 'interrupting'
+  // A new one wherever the row has moved: it takes no press that was on its way to another message.
+  const cancelButton = keyed(position, button('queue-cancel', '取消排队', 'x', !leaves, cancelQueued, true))
 
   return html`<div class=${edited || paused ? 'queued-message is-editing' : 'queued-message'} data-queue-id=${id}
     @pointerdown=${(event: PointerEvent) => hooks.queuePreviewStart?.(event, text)}>
@@ -118,7 +121,7 @@ function rowView(row: QueueRow, position: number, edited: boolean) {
     ${status === 'failed' ? recoverButton(id, guest) : nothing}
     ${button('queue-steer', '补充到当前任务', 'corner-up-left', canSupplement(host), supplement)}
     ${button('queue-edit', '编辑排队消息', 'pencil', waits || paused, editQueued)}
-    <span class="queue-last" ${guardPresses(id)}>${button('queue-cancel', '取消排队', 'x', !leaves, cancelQueued)}</span>
+    ${cancelButton}
   </div>`
 }
 

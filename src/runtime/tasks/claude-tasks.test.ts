@@ -32,9 +32,9 @@ test('progress moves no row away under the finger, and a new task comes in below
   await app.sees('3 个任务')
   const [upper, lower, last] = order()
   change(lower!, { lastTool: 'npm test' })
+  await app.sees('npm test', `[data-task="${lower}"]`)
   change('t3', command)
   await app.sees('4 个任务')
-  assert.include(app.text(`[data-task="${lower}"]`), 'npm test')
   assert.deepEqual(order(), [upper, lower, last, 't3'])
 
   await app.tap('刷新任务')

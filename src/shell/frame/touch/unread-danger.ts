@@ -20,6 +20,9 @@ export function initUnreadDanger(): void {
 
 /** Nobody can have read the button yet that an element is or belongs to. */
 export function isUnread(element: Element): boolean {
-  const animations = element.closest?.('button')?.getAnimations() ?? []
-  return animations.some(animation => (animation as CSSAnimation).animationName === 'unread')
+  const animations = (element.closest?.('button')?.getAnimations() ?? []) as CSSAnimation[]
+  // Safari goes on listing one that has ended.
+  return animations.some(
+    ({ animationName, playState }) => animationName === 'unread' && playState !== 'finished',
+  )
 }

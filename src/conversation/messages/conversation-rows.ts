@@ -14,9 +14,11 @@ export type ConversationRow = { key: string; turn: string } & (
 export interface ConversationTurn {
   key: string
   rows: ConversationRow[]
+  /** Something in it doesn't depend on its entries alone: a plan's button, or a message on its way. */
+  lively: boolean
 }
 
-type OpenConversation = Pick<
+export type OpenConversation = Pick<
   Store,
   'current' | 'finishedTurns' | 'turnMetrics' | 'hasOlder' | 'historyBefore'
 > & {
@@ -93,9 +95,11 @@ export function conversationTurns(rows: readonly ConversationRow[]): Conversatio
       open = row.turn
       const count = counts.get(open) ?? 0
       counts.set(open, count + 1)
-      turns.push({ key: count ? `${open} ${count}` : open, rows: [] })
+      turns.push({ key: count ? `${open} ${count}` : open, rows: [], lively: false })
     }
-    turns.at(-1)!.rows.push(row)
+    const turn = turns.at(-1)!
+    turn.rows.push(row)
+    turn.lively ||= row.kind === 'message' && (row.item.type === 'plan' || 'messageId' in row.item)
   }
   return turns
 }

@@ -15,13 +15,8 @@ import { elapsedDuration, statuses } from '../../shell/text'
 import type { SessionStatus, TimelineItem } from '../../shell/types'
 import { warmUpMarkdown } from '../markdown/markdown'
 import { isFollowing, leastHeight, updateScrollDown } from '../view-position'
-import {
-  type ConversationRow,
-  type ConversationTurn,
-  conversationRows,
-  conversationTurns,
-  isBusy,
-} from './conversation-rows'
+import { type ConversationRow, type ConversationTurn, isBusy } from './conversation-rows'
+import { currentTurns } from './current-turns'
 import { editRefusedMessage } from './message-actions'
 import { conversationMessageHtml } from './message-markup'
 import { visibleMessageText } from './message-text'
@@ -65,23 +60,25 @@ export function renderMessages(): void {
 function conversationView(follow: boolean) {
   const sid = store.current!.id
   const latestTurn = store.pendingTurnTimes.has(sid) ? undefined : store.turnTimes.get(sid)?.turnId
-  const rows = conversationRows(orderedRecords(), { ...store, latestTurn })
   const claudeBusy = isClaude() && isBusy(store.current?.status)
-  const isEmpty = rows.every(row => row.kind === 'older')
+  const looks = [claudeBusy, store.detailPreferences]
+  const turns = currentTurns(orderedRecords(), { ...store, latestTurn }, looks)
+  const isEmpty = turns.every(({ key }) => key === 'load-history')
   const shown = (row: ConversationRow) => shownBy(row, claudeBusy)
   const row = (row: ConversationRow) => guard(shown(row), () => rowOrNotice(row))
   const shownInTurn = (rows: ConversationRow[]) => {
-    const all: unknown[] = [] // `flatMap` is several times slower, and this runs for each turn of each draw
+    const all: unknown[] = [] // `flatMap` is several times slower, and this may run for hundreds of turns
     for (const row of rows) all.push(row.key, ...shown(row))
     return all
   }
+  const turnView = ({ rows }: ConversationTurn) =>
+    rows[0]!.kind === 'older'
+      ? rowView(rows[0]!)
+      : guard(shownInTurn(rows), () => html`<div class="turn">${repeat(rows, row => row.key, row)}</div>`)
   return html`${repeat(
-    newestFirst(conversationTurns(rows), follow),
+    newestFirst(turns, follow),
     turn => turn.key,
-    ({ rows }) =>
-      rows[0]!.kind === 'older'
-        ? rowView(rows[0]!)
-        : guard(shownInTurn(rows), () => html`<div class="turn">${repeat(rows, row => row.key, row)}</div>`),
+    turn => guard([turn.lively ? {} : turn], () => turnView(turn)),
   )}${isEmpty ? emptyList() : nothing}`
 }
 
@@ -208,7 +205,7 @@ function isOpen(key: string, done: boolean): boolean {
 
 function toggle(event: Event, key: string, open: boolean, completed: boolean): void {
   event.preventDefault() // the template opens and closes it
-  store.detailPreferences.set(key, { open: !open, completed })
+  store.detailPreferences = new Map(store.detailPreferences).set(key, { open: !open, completed })
   void cached(`details:${store.current?.id}`, [...store.detailPreferences])
   renderMessages()
 }

@@ -122,7 +122,6 @@ function checkView(result: Check) {
 
 /** Forgets the server and all that the device keeps of conversations. */
 function unpair(): void {
-  void clearCache()
   globalThis.Native?.logout?.()
   writeTabText('token', null)
   store.paired = false
@@ -130,6 +129,7 @@ function unpair(): void {
   for (const map of [store.outboxes, store.drafts, store.questionDrafts, store.elicitationDrafts]) map.clear()
   store.responding.clear()
   closeSession()
+  void clearCache() // leaving a conversation saves it
   hooks.storeDrafts?.(() => true)
   closeModal()
   hooks.pairing?.()

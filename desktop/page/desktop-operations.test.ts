@@ -71,10 +71,16 @@ test('snapshot and reads of a terminal neither overlap nor leave anything out', 
   assert.equal(await app.waitFor(() => read(second)), '三')
   assert.equal(read(), '二三')
 
-  // More than is kept: a full-screen program draws only what changes, and must begin anew.
-  print(`\x1b[?1049h${'.'.repeat(3 * keptOutput)}`)
-  await app.waitFor(read)
-  await app.waitFor(() => heights.length > 1)
+  // More than is kept: a full-screen program draws only what changes, and must begin anew. But not while its flood
+  // goes on, however seldom somebody reads it.
+  const reads: string[] = []
+  const readFlood = () => {
+    print(`\x1b[?1049h${'.'.repeat(3 * keptOutput)}`)
+    return reads.push(read())
+  }
+  await expect.poll(readFlood, { interval: 600, timeout: 10_000 }).toBe(4)
+  assert.isEmpty(heights)
+  await app.waitFor(() => !read() && heights.length > 1)
   assert.deepEqual(heights, [23, 24])
 })
 

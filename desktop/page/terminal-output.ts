@@ -5,10 +5,11 @@ import type { PageFamily } from './operations'
 interface Followed {
   output: Output
   read: number
-  redraw?: ReturnType<typeof setTimeout>
+  /** When a read has last skipped something that a full-screen program won't draw again by itself. */
+  skippedAt?: number
 }
 
-/** Reads that skip nothing for this long have caught up with a flood. */
+/** Reads that have skipped nothing for this long have caught up with a flood. */
 const caughtUp = 500
 
 /** The page's copy of each terminal's output, so that a read never has to wait. */
@@ -26,9 +27,11 @@ export const terminalOutput: PageFamily = link => {
   function unread(channel: string, copy: Followed): string {
     const { modes = '', text } = copy.output.after(copy.read)
     copy.read = copy.output.count
-    if (modes) {
-      clearTimeout(copy.redraw)
-      copy.redraw = setTimeout(() => followed.has(channel) && link.command('redrawScreen', channel), caughtUp)
+    const now = performance.now()
+    if (modes) copy.skippedAt = now
+    else if (copy.skippedAt !== undefined && now - copy.skippedAt >= caughtUp) {
+      copy.skippedAt = undefined
+      link.command('redrawScreen', channel)
     }
     return modes + text
   }

@@ -68,7 +68,7 @@ export function answering(
     const gone = new AbortController()
     response.on('close', () => response.writableFinished || gone.abort())
     answer(request, response, gone.signal).catch(error => {
-      if (response.destroyed) return // the browser has gone away
+      if (request.socket.destroyed) return // the browser has gone away, or was cut off
       failed(error)
       if (!response.headersSent) response.writeHead(500)
       response.end()

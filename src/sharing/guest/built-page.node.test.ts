@@ -51,4 +51,5 @@ test('the built page finds its files from the address of a share, also the late 
   await page.waitForSelector('#connection', { state: 'hidden' })
   assert.isEmpty(faults)
   assert.notInclude(app.said(), token)
+  assert.notInclude(app.said(), 'Error')
 })

@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { installPackages, root } from './setup.mjs'
 
 // Serves the desktop app on this machine, with the practice servers unless "desktop" is asked for. Needs nothing but
@@ -20,17 +21,24 @@ function isBuilt() {
   return Math.max(...files.map(changed)) < changed('dist/index.html')
 }
 
-installPackages()
-if (!isBuilt()) {
+/** Vite allows one build at a time: while another start is at it, this one waits for what it makes. */
+async function build() {
   console.error('Building the app…')
   const vite = join(root, 'node_modules/vite/bin/vite.js')
   const env = { ...process.env, NODE_ENV: 'production' } // whatever the user's shell says
-  const build = spawnSync(process.execPath, [vite, 'build'], { cwd: root, encoding: 'utf8', env })
-  if (build.status) {
-    console.error(build.stdout + build.stderr)
-    process.exit(build.status)
+  while (!isBuilt()) {
+    const run = spawnSync(process.execPath, [vite, 'build'], { cwd: root, encoding: 'utf8', env })
+    if (run.status === 0) return
+    if (!run.stderr.includes('Found another Vite build')) {
+      console.error(run.stdout + run.stderr)
+      process.exit(run.status ?? 1)
+    }
+    await setTimeout(1_000)
   }
 }
+
+installPackages()
+if (!isBuilt()) await build()
 
 // npm can be ended without a word to us: then the port must be free again.
 const parent = process.ppid

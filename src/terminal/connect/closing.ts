@@ -41,7 +41,7 @@ function askAboutTmux(profileId: string, tmuxTarget: string, finish: () => void)
   page.draw(html`
     <p class="mono terminal-fact">tmux · ${tmuxTarget}</p>
     <div class="dialog-actions">
-      ${commandButton({ text: '仅断开连接', icon: 'unplug', ends: true, click: detach })}
+      ${commandButton({ text: '仅断开连接', icon: 'unplug', click: detach })}
       ${commandButton({ text: '终止远端 tmux', icon: 'power', danger: true, click: stop })}
     </div>`)
 }

@@ -58,6 +58,8 @@ export async function rewindOnce(
     if (known) return known
     const found = await untilAnswered(() => previewRewind(sid, messageId), signal).catch(() => undefined)
     if (found?.operationId) return found
+    // Whoever has left meanwhile hasn't waited for the answer.
+    if (signal.aborted && !failureStatus(error)) throw new Error('回退结果尚未确认，连接恢复后以对话为准。')
     throw previewAgain(error)
   }
 }

@@ -43,6 +43,17 @@ test('a rewind whose reply is lost with the connection is found by its status, a
   assert.equal(count(rewind), 1)
 })
 
+test('who leaves a rewind while it is in doubt is told that it is', async () => {
+  const { host, app } = await openConversation()
+  await app.tap('.rewind-conversation')
+  const offline = host.received(rewind).then(() => (host.offline = true))
+  await app.tap('确认回退对话')
+  await offline
+  await app.sees('回退结果仍在核对', '#modal')
+  await app.tap('#close-modal')
+  await app.sees('回退结果尚未确认', '#toast')
+})
+
 test('a refusal is shown only after two looks, and a rewind in doubt is followed until it is known', async () => {
   const { host, app, count } = await openConversation()
   host.fail(rewind, 409, '会话正忙')

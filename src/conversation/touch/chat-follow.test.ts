@@ -128,8 +128,9 @@ test('a finger that pulls at the beginning of the list fetches one older page, a
 test('a finger whose text is drawn anew under it holds up the list no longer than it stays', async () => {
   const host = running()
   const app = await openApp(host, { session: 's1' })
-  const text = await app.waitFor(() => app.document.querySelector('[data-item="s1-12"] .bubble > *'))
-  const finger = await app.press(text)
+  const paragraphs = '[data-item="s1-12"] .bubble > *'
+  const finger = await app.press(paragraphs)
+  const text = app.find(paragraphs)
   text.replaceWith(text.cloneNode(true))
   await finger.lift()
   host.push('s1', 'item/completed', { item: { id: 'new', type: 'agentMessage', text: '好了' } })

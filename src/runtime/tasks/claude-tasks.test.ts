@@ -29,7 +29,7 @@ test('progress moves no row away under the finger, and a new task comes in below
   const { app, change } = await openTasks({ t1: command, t2: command, w1: workflow })
   const rows = () => app.document.querySelectorAll<HTMLElement>('.task-row').values()
   const order = () => Array.from(rows(), row => row.dataset.task!)
-  await app.sees('3 个任务')
+  await app.waitFor(() => !app.document.querySelector('.toolbar .spin') && order().length === 3, 'the list')
   const [upper, lower, last] = order()
   change(lower!, { lastTool: 'npm test' })
   await app.sees('npm test', `[data-task="${lower}"]`)

@@ -37,8 +37,9 @@ export function showClaudeTasks(sid: string): void {
     listen('task', page.signal, merge)
     listen('header', page.signal, draw) // which follows every batch of events
     onReachChange(reached => reached && load(), page.signal)
+    const isNew = !tasks.size
     sort()
-    void load()
+    void (isNew ? refresh() : load()) // news may come before the list, in any order
   }
 
   function sort(): void {

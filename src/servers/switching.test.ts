@@ -137,5 +137,6 @@ test("the tree keeps its folds through probes, follows other servers' changes, a
 
   await app.tap(await inGroup(app, 'new', '.server-new'))
   await app.waitFor(() => dialogTitle(app) === '配对 Agent')
+  assert.equal(app.document.activeElement?.id, 'profile-pair-code')
   assert.isEmpty(native.called('profiles activate'))
 })

@@ -68,6 +68,7 @@ export function pairProfile(id: string): void {
     submit: event => change(event, '配对', () => profileAction('pair', { id, code: form.code.trim() })),
   })
   draw()
+  if (!profile.paired) page.part('profile-pair-code').focus()
 }
 
 function subjectView(name: string, address: string) {

@@ -106,15 +106,21 @@ function update(id: string, text: string, completed: boolean, immediate = false)
 }
 
 function begin(id: string): StreamState {
-  for (const [old, { bubble, completed, shown, text }] of states) {
-    if (states.size < keptStates) break
-    if (!completed || shown < text.length) continue
-    states.delete(old)
-    if (bubble && shownMarkdown(bubble) !== text) waiting.set(bubble, text)
-  }
   const state = { text: '', shown: 0, committed: 0, lastCommit: 0, completed: false, deadline: 0 }
   states.set(id, state)
   return state
+}
+
+/** Lets go of the oldest texts that are shown to their end. Hundreds may have come at once. */
+function forgetShown(): void {
+  for (const [id, { bubble, completed, shown, text }] of states) {
+    if (states.size <= keptStates) return
+    if (!completed || shown < text.length) continue
+    states.delete(id)
+    if (!bubble || shownMarkdown(bubble) === text) continue
+    waiting.set(bubble, text)
+    whenIdle(fillAtIdleTime)
+  }
 }
 
 /** Paints at the next tick. */
@@ -133,6 +139,7 @@ function tick(): void {
     if (visible) paint(state)
     more ||= state.shown < state.text.length
   }
+  forgetShown()
   if (follow) scrollToEnd()
   if (more) schedule()
 }

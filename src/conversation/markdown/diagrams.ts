@@ -111,16 +111,12 @@ async function draw(code: Element): Promise<void> {
 
 /**
  * A drawing is seldom as high as its source. What is read stays where it is: the end of the list, what lies below a
- * block in the upper half of the view or above it, else what lies above.
+ * block that begins above the view, else what lies above: a document stays at its beginning.
  */
 async function changeHeight(block: Element, change: () => void): Promise<void> {
   const list = scrollerOf(block)
   const isAtEnd = () => list.scrollTop > 0 && fromEnd(list) < 2
-  const isAbove = () => {
-    const box = block.getBoundingClientRect()
-    const seen = list.getBoundingClientRect()
-    return box.top + box.bottom < seen.top + seen.bottom
-  }
+  const isAbove = () => block.getBoundingClientRect().top < list.getBoundingClientRect().top
   // Where the browser never moves a list by itself, that would end the reader's fling.
   if (!CSS.supports('overflow-anchor', 'auto') && !isAtEnd() && isAbove()) await atRest(list)
   const keepPlace = isAtEnd() || isAbove() ? holdElement(list, block, 'bottom') : undefined

@@ -123,10 +123,8 @@ test('a notification opens its conversation in front of the readers, and neither
 
 test('a document’s links open once, from its folder; a PDF lies over it; a file outside is read-only', async () => {
   const { host, app } = await openLinks(['README.md'])
-  /** The text is drawn anew with its formulas: a tap in that moment would meet a link that has just gone. */
-  const typeset = () => app.waitFor(() => app.find('#reader-content .katex'), 'the formula')
   await app.tap('README.md')
-  await typeset()
+  await app.waitFor(() => app.find('#reader-content .katex'), 'the formula')
   assert.isTrue(app.find('#messages').inert)
   await app.tap('登录超时报告')
   await app.sees('/ 3', '#pdf-page-count')
@@ -144,7 +142,6 @@ test('a document’s links open once, from its folder; a PDF lies over it; a fil
     ['README.md'],
   )
 
-  await typeset()
   await app.tap('部署说明')
   await app.tap('/etc/hosts')
   await app.sees('db.internal', '#reader-content')

@@ -96,7 +96,13 @@ export default defineConfig({
             headless: true,
             screenshotFailures: false,
             instances: [{ browser: 'chromium' }],
-            provider: playwright({ launchOptions: { executablePath: findChromium() } }),
+            provider: playwright({
+              launchOptions: {
+                executablePath: findChromium(),
+                // A Word document's frame would get a process of its own, and once in a while Playwright trips over that.
+                args: ['--disable-site-isolation-trials'],
+              },
+            }),
           },
         },
       },

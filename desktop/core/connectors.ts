@@ -78,7 +78,7 @@ export class Connectors {
   }
 }
 
-/** Ends a wait after so many milliseconds, as a line that does not answer. */
+/** Ends a wait after so many milliseconds, as a connection that does not answer. */
 export async function within<T>(ms: number, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
   const stop = new AbortController()
   const timer = setTimeout(() => stop.abort(lineFailure('timeout')), ms)

@@ -64,7 +64,7 @@ export interface HttpReply {
 
 /** One login on a server. */
 export interface Machine {
-  /** Resolves when the line is gone, for whatever reason. */
+  /** Resolves when the connection is gone, for whatever reason. */
   closed: Promise<void>
   close(): void
   /** One round trip. */
@@ -87,7 +87,7 @@ export interface Machine {
   /** Lets a key log in as this user. Twice is as once. */
   authorize(publicKey: string): Promise<void>
 
-  /** Installs one tool at a time. Fails only where the line does: a refusal is a reply. */
+  /** Installs one tool at a time. Fails only where the connection does: a refusal is a reply. */
   setup(
     action: SetupAction,
     body: object,
@@ -111,7 +111,7 @@ export interface ShellOptions {
   /** Runs an agent's CLI on a Windows host in place of a shell. */
   cli?: WindowsCliTarget
   output(text: string): void
-  /** A shell that closes without having `exited` has lost its line. */
+  /** A shell that closes without having `exited` has lost its connection. */
   ended(exited: boolean): void
 }
 

@@ -100,7 +100,7 @@ export function bridgeServer(
   }
 
   const server = createServer(
-    { requestTimeout: 0 }, // an upload takes as long as the line to the host needs
+    { requestTimeout: 0 }, // an upload takes as long as the connection to the host needs
     answering(answer, error => console.error(`请求未能处理：${(error as Error).name}`)),
   )
   const sockets = new WebSocketServer({ noServer: true })

@@ -8,7 +8,7 @@ import type { MachineReply } from '../core/platform'
 
 /**
  * Runs a fixed command line on the server, with `input` on its standard input, and resolves when it has
- * ended. Rejects when the line is lost.
+ * ended. Rejects when the connection is lost.
  */
 export type Exec = (
   command: string,

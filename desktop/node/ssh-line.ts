@@ -32,7 +32,7 @@ export function openLine({ host, port, username, credentials, trusts }: Login): 
     closed,
     close() {
       client.end()
-      setTimeout(() => sock.destroy(), 1_000).unref() // a dead line never confirms the end
+      setTimeout(() => sock.destroy(), 1_000).unref() // a dead connection never confirms the end
     },
     ask<T>(work: (done: (error?: Error | null, value?: T) => void) => unknown) {
       return new Promise<T>((resolve, reject) => {

@@ -82,7 +82,7 @@ test('when the network breaks, a kept terminal comes back into its tmux, and ano
   const before = kept.output.count
   sshd.cut()
   await expect.poll(plain.info, patiently).toMatchObject({ state: 'disconnected', error: 'SSH 连接已中断' })
-  // Until the cut arrives, tmux may draw its screen once more: only what follows the reset is the new line's.
+  // Until the cut arrives, tmux may draw its screen once more: only what follows the reset is the new connection's.
   await expect.poll(() => kept.text(before).split(resetModes)[1] ?? '', patiently).toContain('还在42')
   assert.equal(kept.info()?.state, 'connected')
 

@@ -8,7 +8,7 @@ export interface Channel {
 
   /** Opens the line, and opens it again whenever it is lost. */
   open(receiver: Receiver): void
-  /** False where there is no line. What is sent while it first opens, waits for it. */
+  /** False where there is no connection. What is sent while it first opens, waits for it. */
   send(message: ToCore): boolean
 
   upload(

@@ -16,7 +16,7 @@ export class Link {
   readonly offers: Omit<Beginning, 'copy'>
   /** The server that was active when the page began. Another window may have activated another since. */
   readonly profile: string
-  /** The line to the core is gone, for now. */
+  /** The connection to the core is gone, for now. */
   lost = false
   #copy: Copy
   #waiting = new Map<string, (outcome: Outcome) => void>()
@@ -79,7 +79,7 @@ export class Link {
     this.#listeners.push(listener)
   }
 
-  /** On a new line the core knows nothing of this page. */
+  /** On a new connection the core knows nothing of this page. */
   whenOpened(opened: () => void): void {
     this.#openers.push(opened)
   }

@@ -87,7 +87,7 @@ function loginOn(machine: MadeUpMachine): Machine {
   const line = new AbortController()
   const closed = new Promise<void>(resolve => line.signal.addEventListener('abort', () => resolve()))
 
-  /** What is under way when the line goes, fails. */
+  /** What is under way when the connection goes, fails. */
   function overLine<T>(work: () => T | Promise<T>): Promise<T> {
     return new Promise((resolve, reject) => {
       const lost = () => reject(lineFailure('connection'))

@@ -76,7 +76,7 @@ function knownState(state: ConnectionState): ConnectionState {
   return Object.hasOwn(connectionNames, state) ? state : 'unknown'
 }
 
-/** Works through the servers in their order. A phone's line has no room for more at once. */
+/** Works through the servers in their order. A phone's connection has no room for more at once. */
 export async function twoAtATime<T>(servers: T[], work: (server: T) => Promise<void>): Promise<void> {
   const waiting = servers.values()
   const worker = async () => {

@@ -144,7 +144,7 @@ export interface Hooks {
   cancelTerminalGesture(): void
   removeDeletedSessionTerminals(ids: string[]): void
   renderSshHome(): void
-  /** A line has gone or is back: the files on screen go and come with it. */
+  /** A connection has gone or is back: the files on screen go and come with it. */
   followSshConnections(): void
   /** The connected terminal of a server, else a new one. */
   openServerTerminal(profileId: string): void

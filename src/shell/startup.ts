@@ -30,7 +30,7 @@ import { failureStatus, waitsForUser } from './transport'
 import type { NativeRecent, NavigationCache, ServerNavigationHandoff, View } from './types'
 
 const handoffKey = 'server-navigation'
-/** The first screen has the line to itself for this long. */
+/** The first screen has the connection to itself for this long. */
 const quietStart = 3_000
 const firstRetry = 1_000
 const lastRetry = 15_000

@@ -100,7 +100,7 @@ async function browserRequest<T>(method: Method, path: string, body: unknown): P
   return reply as T
 }
 
-/** The browser's own words on a dead line are for the log. */
+/** The browser's own words on a dead connection are for the log. */
 function unreachable(error: Error): never {
   if (isAbort(error)) throw error
   const { name: exception, message } = error

@@ -9,7 +9,7 @@ import { isPaired, isTunnel, type Server } from '../server-store'
 
 /** How long a server may take over one question of a probe. */
 const patience = 15_000
-/** A login that takes longer may have lost its line without knowing. */
+/** A login that takes longer may have lost its connection without knowing. */
 const pingTime = 3_000
 
 type Found = Partial<ServerSnapshot> & Pick<ServerSnapshot, 'agent'>

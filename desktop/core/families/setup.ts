@@ -60,7 +60,7 @@ export function setup(ground: Ground): Family {
       else rows.end(row, ok ? 'completed' : 'failed', String(ok ? message : error), toolResults)
       return reply
     } catch (error) {
-      // What was under way when the line went may have been done or not.
+      // What was under way when the connection went may have been done or not.
       const status = error instanceof UntrustedHost ? 'needsTrust' : begun ? 'interrupted' : 'failed'
       rows.end(row, status, failureDetails(error).message)
       throw error

@@ -23,7 +23,7 @@ export function sshFiles({ servers, logins }: Ground): Family {
   }
 }
 
-/** The line broke while the server was at it: the change may be done, or half done. */
+/** The connection broke while the server was at it: the change may be done, or half done. */
 function doubtCutChange(error: unknown): never {
   if (!(error instanceof Failure && isLineCode(error.code))) throw error
   throw new Failure('连接中断，操作结果待确认，请刷新目录核对，不要重复提交', error.code)

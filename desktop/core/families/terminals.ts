@@ -20,7 +20,7 @@ interface Terminal {
   retry?: ReturnType<typeof setTimeout>
 }
 
-/** Undoes what the program on a lost line has left switched on: screen, mouse, paste, keys, cursor, colours. */
+/** Undoes what the program on a lost connection has left switched on: screen, mouse, paste, keys, cursor, colours. */
 export const resetModes = '\x1b[?1049l\x1b[?1000;1002;1003;1004;1006;2004;1l\x1b>\x1b[?7;25h\x1b[0m\r\n'
 
 const sessionId = (id: unknown) => matching(id, '会话编号', /^[\w-]{1,54}$/)

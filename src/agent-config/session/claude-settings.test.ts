@@ -15,7 +15,7 @@ test('unsaved choices come back from every linked page, and survive a save on a 
   await app.choose('#claude-style', '简洁')
   await app.choose('#claude-mode', '计划')
 
-  host.hold('POST /sessions/s1/models') // a slow line: the page comes back before its catalogue
+  host.hold('POST /sessions/s1/models') // a slow connection: the page comes back before its catalogue
   for (const link of [
     '原生状态与权限',
     '自动审批规则',

@@ -97,7 +97,7 @@ export function codexSessionSettings(draft?: { id: string; settings: SettingsBod
     closeForGood()
     await refreshSessions().then(
       () => toast(settingsSubmissionNotice(result)),
-      () => {}, // the save holds, and the connection's own banner tells of the line
+      () => {}, // the save holds, and the banner tells of the connection
     )
   }
 

@@ -44,7 +44,7 @@ export function pendingMessage(action: string): string {
   return action === 'deploy' ? '更新进行中，等待连接恢复' : '远端任务进行中，等待结果'
 }
 
-/** The error line of a failed run. A line that broke says nothing of what the host has done. */
+/** The error line of a failed run. A connection that broke says nothing of what the host has done. */
 export function setupErrorMessage(message: string): string {
   const broken = /unexpected end of stream|okhttp|socket|connection reset|timeout|timed out|broken pipe/i
   if (broken.test(message)) return '连接暂时中断，请检查连接；操作结果以任务回执为准'

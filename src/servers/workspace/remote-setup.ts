@@ -106,7 +106,7 @@ async function carryOut(state: ServerWorkspace, run: SetupRun, tools: ToolId[] =
     logs = [...logs, { command: action, output: failure }]
     Object.assign(state, { error: setupErrorMessage(failure), message: '', connectionStale: true })
     state.failedRead = isRead(run)
-    void probeServer(state.id) // it may be the line
+    void probeServer(state.id) // it may be the connection
   }
 
   if (!state.trust && !isManagement(action)) {
@@ -122,7 +122,7 @@ async function carryOut(state: ServerWorkspace, run: SetupRun, tools: ToolId[] =
   return outcome === 'done'
 }
 
-/** The time was up, or the line broke while the host was at work. */
+/** The time was up, or the connection broke while the host was at work. */
 function isInDoubt({ id }: ServerWorkspace, error: unknown): boolean {
   if (!(error instanceof RequestError)) return false
   const status = serverTasks().findLast(row => row.profile === id)?.status

@@ -1,7 +1,7 @@
 /** A failure with words for the guest. */
 export interface ShareError extends Error {
   status?: number
-  /** The line or the host is at fault, and nobody knows what became of the request. */
+  /** The connection or the host is at fault, and nobody knows what became of the request. */
   network?: boolean
 }
 

@@ -30,7 +30,7 @@ function statusText(item: TerminalItem | undefined, now: number): string {
   return `已连接 · ${(now - item.latencyAt < latencyLife ? item.latencyMs : null) ?? '—'} ms`
 }
 
-/** Measures the line of the terminal in front, if that is due. The page's next tick shows the answer. */
+/** Measures the connection of the terminal in front, if that is due. The page's next tick shows the answer. */
 export async function refreshTerminalLatency(): Promise<void> {
   if (!globalThis.Native?.sshLatency || latencyPending) return
   if (!isAppForeground() || store.appView !== 'terminal') return

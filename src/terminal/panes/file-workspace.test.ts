@@ -78,7 +78,7 @@ test('files are made, copied, read, renamed and deleted in two panes, and their 
     1,
   )
 
-  // The line to the server breaks under a change: that is no plain failure either.
+  // The connection to the server breaks under a change: that is no plain failure either.
   native.machine('phone').files.makeFolder = () => Promise.reject(lineFailure('connection'))
   await app.tap(`${left} .ssh-file-tools > :last-child`)
   await app.type('#ssh-file-name', '也许')

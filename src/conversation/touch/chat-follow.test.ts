@@ -46,6 +46,13 @@ test('the view goes along with an answer, unless the reader has scrolled back, a
   await drag(-300)
   await grow('丙')
   await app.waitFor(() => fromEnd(app) < 8, 'the end again')
+
+  // What has come behind a dialog can be reached as soon as that closes.
+  await drag(50)
+  await app.tap('#session-title')
+  await grow('丁')
+  await app.tap('#close-modal')
+  await app.waitFor(() => app.find('#scroll-down').checkVisibility(), 'the way to the end')
 })
 
 test('one press leads from the beginning of a long conversation to its end, where the view goes along again', async () => {

@@ -275,6 +275,7 @@ export function initDialog(): void {
     if (!dialog.open && current?.blocked) dialog.showModal()
     if (!dialog.open) leavePage()
     positionToast()
+    hooks.updateScrollDown?.() // what came behind the dialog may have moved the end away
   })
   let pressed = false // text that is selected beyond the edge is no click beside the dialog
   dialog.addEventListener('pointerdown', event => (pressed = onBackdrop(dialog, event)))

@@ -64,7 +64,7 @@ test('no secret goes to another robot or unseen, a lost project is asked for, an
   await app.tap('前端值班群 · 飞书 · 已启用')
   await app.type('[name=secret]', '前端的密钥')
   await app.tap('添加机器人')
-  assert.equal(typed(app, 'secret'), '')
+  await app.waitFor(() => typed(app, 'secret') === '', 'an empty form')
 
   await app.type('[name=name]', '新群')
   await app.type('[name=webhook]', webhook)

@@ -116,10 +116,15 @@ async function draw(code: Element): Promise<void> {
 async function changeHeight(block: Element, change: () => void): Promise<void> {
   const list = scrollerOf(block)
   const isAtEnd = () => list.scrollTop > 0 && fromEnd(list) < 2
-  const isAbove = () => block.getBoundingClientRect().top < list.getBoundingClientRect().top
-  // Where the browser never moves a list by itself, that would end the reader's fling.
-  if (!CSS.supports('overflow-anchor', 'auto') && !isAtEnd() && isAbove()) await atRest(list)
-  const keepPlace = isAtEnd() || isAbove() ? holdElement(list, block, 'bottom') : undefined
+  /** It would push what is read, and the browser would let it. */
+  const pushes = () => {
+    const { top, bottom } = block.getBoundingClientRect()
+    const edge = list.getBoundingClientRect().top
+    const isHeld = bottom <= edge && CSS.supports('overflow-anchor', 'auto')
+    return top < edge && !isHeld
+  }
+  if (!isAtEnd() && pushes()) await atRest(list) // on an iPhone it would end the reader's fling
+  const keepPlace = isAtEnd() || pushes() ? holdElement(list, block, 'bottom') : undefined
   change()
   keepPlace?.()
 }

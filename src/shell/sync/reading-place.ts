@@ -55,7 +55,8 @@ export function holdElement(
   const place = element?.getBoundingClientRect()[edge] ?? 0
   return () => {
     const moved = element?.isConnected ? element.getBoundingClientRect()[edge] - place : 0
-    if (Math.abs(moved) >= 1) view.scrollTop += moved
+    // By a distance, not to a place: Firefox would drop the rest of a turn of the wheel. Safari cuts fractions off.
+    if (Math.abs(moved) >= 0.5) view.scrollBy({ top: Math.round(moved), behavior: 'instant' })
     view.style.overflowAnchor = ''
   }
 }

@@ -21,11 +21,14 @@ export function pagedLoads(signal: AbortSignal, { load, draw, every = () => unde
 
   async function run(kind: PageKind): Promise<void> {
     if (signal.aborted) return
-    Object.assign(loads, { running: kind, error: '' })
+    // What comes by itself doesn't bring the older page that the reader still waits for.
+    const settles = kind !== 'newest' || failed !== 'older'
+    loads.running = kind
+    if (settles) loads.error = ''
     draw(false)
     try {
       await load(kind)
-      failed = undefined
+      if (settles) failed = undefined
     } catch (error) {
       loads.error = errorText(error)
       failed = kind
@@ -64,7 +67,7 @@ export function pagedLoads(signal: AbortSignal, { load, draw, every = () => unde
     older() {
       if (!waiting) void enqueue('older')
     },
-    retry: () => loads[failed ?? 'newest'](),
+    retry: () => (failed === 'older' ? void enqueue('older') : loads[failed ?? 'newest']()),
   }
   return loads
 }

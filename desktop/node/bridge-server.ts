@@ -13,8 +13,8 @@ import { answering, htmlType, refuse, serveFile } from './built-files'
 const backlog = 512 * 1024
 
 /**
- * Serves the built app in `root` with the bridge object of `pageScript`, and the core behind `/bridge`. The key opens shells on the
- * user's servers. It is never a cookie: a browser sends those to every port of 127.0.0.1.
+ * Serves the built app in `root` with the bridge object of `pageScript`, and the core behind `/bridge`. The key opens
+ * shells on the user's servers. It is never a cookie: a browser sends those to every port of 127.0.0.1.
  */
 export function bridgeServer(
   core: Core,

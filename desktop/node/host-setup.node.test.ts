@@ -163,6 +163,7 @@ test('tmux gets one block, and a running tmux the same lines', async () => {
   expect(host.calls(/ set /)).toEqual([`tmux ${lines.join(' ; ')}`])
 
   host.write('.config/tmux/tmux.conf', 'set -g mouse off') // tmux reads it last
+  expect((await host.setup('detect')).tmux).toEqual({ ...options, mouse: false })
   await host.setup('configure-tmux', options)
   expect(host.read('.config/tmux/tmux.conf')).toContain(lines.join('\n'))
   expect((await host.setup('detect')).tmux).toEqual(options)

@@ -58,7 +58,7 @@ export function terminals({ servers, logins, pages, changed }: Ground): Family {
     logins.wake(server)
     const stood = logins.standing(server)
     await startShell(terminal).catch(error => {
-      // A silent line is found dead only by those who wait on it. The server itself may be there.
+      // A silent connection is found dead only by those who wait on it. The server itself may be there.
       if (!stood || failureDetails(error).exception !== 'connection') throw error
       return startShell(terminal)
     })

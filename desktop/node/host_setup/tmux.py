@@ -30,11 +30,13 @@ def configure_tmux(body):
 
 
 def tmux_options():
-    """What .tmux.conf says of the same options. A damaged file is no reason to fail a whole report."""
-    try:
-        found = dict(TMUX_OPTION.findall(read_text(HOME / '.tmux.conf')))
-    except (SetupError, OSError):
-        return {}
+    """What the user's files say of the same options. A damaged one is no reason to fail a whole report."""
+    found = {}
+    for path in tmux_configs():
+        try:
+            found.update(TMUX_OPTION.findall(read_text(path)))
+        except (SetupError, OSError):
+            pass
     options = {name: found[name] != 'off' for name in ('mouse', 'status') if name in found}
     if found.get('history-limit', '').isdigit():
         options['history'] = int(found['history-limit'])
@@ -44,7 +46,7 @@ def tmux_options():
 
 
 def tmux_configs():
-    """The user's files. tmux reads each that is there, and older versions only the first name."""
-    homes = {os.environ.get('XDG_CONFIG_HOME'), str(HOME / '.config')} - {None, ''}
-    files = [HOME / '.tmux.conf'] + [Path(home, 'tmux', 'tmux.conf') for home in homes]
+    """The user's files, in tmux's order. It reads each that is there, and older versions only the first name."""
+    homes = dict.fromkeys([os.environ.get('XDG_CONFIG_HOME'), str(HOME / '.config')])
+    files = [HOME / '.tmux.conf'] + [Path(home, 'tmux', 'tmux.conf') for home in homes if home]
     return [path for path in files if path.exists()] or files[:1]

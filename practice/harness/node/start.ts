@@ -7,7 +7,10 @@ import { freePort } from './openssh'
 
 const script = join(import.meta.dirname, '../../../scripts/start.mjs')
 
-/** What `npm start` runs, with its data in `home`, on two free ports unless one is named. "desktop" makes it `npm run desktop`. */
+/**
+ * What `npm start` runs, with its data in `home`, on two free ports unless one is named. "desktop" makes it
+ * `npm run desktop`.
+ */
 export async function npmStart(home: string, wanted?: number, ...words: string[]) {
   const port = wanted ?? (await freePorts())
   const child = spawn(process.execPath, [script, ...words], {

@@ -110,8 +110,8 @@ async function draw(code: Element): Promise<void> {
 }
 
 /**
- * A drawing is seldom as high as its source. What is read stays where it is: the end of the list, what lies below a
- * block that begins above the view, else what lies above: a document stays at its beginning.
+ * A drawing is seldom as high as its source. What is read stays where it is: the end of the list, or what lies below
+ * a block that begins above the view. Else it is what lies above, so that a document stays at its beginning.
  */
 async function changeHeight(block: Element, change: () => void): Promise<void> {
   const list = scrollerOf(block)

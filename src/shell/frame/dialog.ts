@@ -216,7 +216,7 @@ export function closeForGood(): void {
   $<HTMLDialogElement>('modal').close()
 }
 
-/** Closes the dialog, and takes out of the document of what it has told last. */
+/** Closes the dialog, and takes what its title and its error line have said out of the document. */
 export function emptyDialog(): void {
   closeForGood()
   Object.assign($('modal-title'), { textContent: '', title: '' })

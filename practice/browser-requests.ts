@@ -28,8 +28,10 @@ export function browserRequests(window: Window & typeof globalThis, host: Practi
       const authorization = new Headers(init.headers).get('Authorization')
       const reply = await answer({ ...request, signal: signal ?? undefined }, authorization)
       signal?.throwIfAborted()
+      const { status, body } = reply
+      if (body instanceof Uint8Array) return new window.Response(body as Uint8Array<ArrayBuffer>, { status })
       const headers = { 'Content-Type': 'application/json' }
-      return new window.Response(JSON.stringify(reply.body), { status: reply.status, headers })
+      return new window.Response(JSON.stringify(body), { status, headers })
     } catch (error) {
       // The page knows errors of its own window only.
       throw signal?.aborted ? signal.reason : new window.TypeError((error as Error).message)

@@ -17,6 +17,8 @@ export interface PracticeHost {
   requests: SeenRequest[]
   /** While true, no request arrives and none is answered. */
   offline: boolean
+  /** While true, a train's network answers in the host's place, with the page on which it asks for consent. */
+  portal: boolean
   /** Does what the calls ask (or the next `times` of them), but keeps the replies until the returned function is called. */
   hold(call: string, times?: number): () => void
   /** Whether the replies to a call are kept at the moment. */
@@ -86,10 +88,12 @@ export function startHost(options: ConnectorOptions = {}): PracticeHost {
     world,
     requests,
     offline: false,
+    portal: false,
     session,
 
     async handle(request) {
       if (host.offline) throw unreachable()
+      if (host.portal) return { status: 200, body: new TextEncoder().encode('<h1>WLAN</h1>') }
       const [path, query] = request.path.split('?')
       const call = `${request.method} ${path}`
       const fault = nextFault(call)

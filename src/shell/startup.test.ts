@@ -28,7 +28,11 @@ test('a start without the host shows what the device keeps, and goes on when the
 
 test('what has failed while the host was gone says so, and is read again when it is back', async () => {
   const host = startHost({ sessions: [{ id: 's1', title: '登录超时' }] })
+  host.portal = true
   const app = await openApp(host)
+  assert.notInclude(app.text(), '登录超时')
+  host.portal = false
+  await app.sees('登录超时')
   async function startOffline(...taps: string[]) {
     host.offline = true
     await app.reload()
@@ -39,7 +43,6 @@ test('what has failed while the host was gone says so, and is read again when it
     app.window.dispatchEvent(new Event('online'))
   }
   const failure = () => app.document.querySelector('#group-chat-page > .banner')
-  await app.sees('登录超时')
 
   await startOffline('#nav-server')
   await app.sees('连接检测失败')

@@ -6,9 +6,13 @@ import { publish } from './hooks'
 import { activeServerProfile, readTabText } from './host'
 import { messageId } from './text'
 
-/** The HTTP status of a failure, 0 where the host has not answered. */
+/**
+ * The HTTP status of a failure, 0 where the host has not answered. A reply that is no JSON isn't the host's: a
+ * train's network answers with its own page until its terms are accepted.
+ */
 export function failureStatus(error: unknown): number {
   const { status, diagnostics } = (error ?? {}) as RequestError
+  if (diagnostics?.exception === 'InvalidResponse') return 0
   return status ?? diagnostics?.status ?? 0
 }
 

@@ -47,7 +47,8 @@ export function createRequests({ pagePath, token, putOut, pollingFailed }: Reque
       throw lineFailure(timedOut, reply?.status, consequence(name, polling))
     }
     const { status, json } = reply
-    if (json === undefined) throw failure(`连接服务响应异常（HTTP ${status}），请稍后重试`, { status })
+    // Without a status: what is no JSON comes from a network that asks for consent, and refuses nothing.
+    if (json === undefined) throw failure(`连接服务响应异常（HTTP ${status}），请稍后重试`, {})
     if (status < 300) return json as T
     const reason = refusalText(name, status, json)
     if (status === 401 && name !== 'join') putOut(reason)

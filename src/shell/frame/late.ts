@@ -25,7 +25,8 @@ export function lateModule<M>(fetch: () => Promise<M>, { onDemand }: LateOptions
     async load() {
       if (late.loaded) return late.loaded // whatever sheet another module has lost since
       try {
-        const [module] = await Promise.all([fetch(), ...[...lostSheets].map(fetchSheetAgain)])
+        const module = await fetch()
+        await Promise.all([...lostSheets].map(fetchSheetAgain))
         return (late.loaded = module)
       } catch (cause) {
         throw new Error(notFetched, { cause })
@@ -76,16 +77,22 @@ export async function fetchLatePages(): Promise<void> {
 /** The build asks for a module's style sheet only once: without a second try the page would come bare. */
 const lostSheets = new Set<HTMLLinkElement>()
 
-function fetchSheetAgain(lost: HTMLLinkElement): Promise<unknown> {
+function fetchSheetAgain(lost: HTMLLinkElement): Promise<void> {
   const link = lost.cloneNode() as HTMLLinkElement
   lostSheets.delete(lost)
   lost.replaceWith(link)
-  return new Promise((resolve, reject) => Object.assign(link, { onload: resolve, onerror: reject }))
+  return new Promise((resolve, reject) => {
+    link.onload = () => (lostSheets.has(link) ? reject() : resolve())
+    link.onerror = reject
+  })
 }
 
 export function initLateModules(): void {
-  const note = ({ target }: Event) => {
-    if (target instanceof HTMLLinkElement && target.rel === 'stylesheet') lostSheets.add(target)
+  const note = ({ type, target }: Event) => {
+    if (!(target instanceof HTMLLinkElement) || target.rel !== 'stylesheet') return
+    // A network that asks for consent gives its page in the sheet's place: it has loaded, and holds no rules.
+    if (type === 'error' || !target.sheet?.cssRules.length) lostSheets.add(target)
   }
   document.head.addEventListener('error', note, true)
+  document.head.addEventListener('load', note, true)
 }

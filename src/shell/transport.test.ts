@@ -41,6 +41,23 @@ test('a browser asks the host that served the page, and words its failures', asy
   ])
 })
 
+test('a request of a browser that gets no answer ends as one of the native part does', async () => {
+  vi.useFakeTimers()
+  const silence = (_url: unknown, { signal }: RequestInit = {}) =>
+    new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)))
+  vi.stubGlobal('fetch', silence)
+  const timedOut = failure(api('/projects'))
+  vi.advanceTimersByTime(125_000)
+  assert.deepInclude(await timedOut, {
+    message: '请求超时，请重试',
+    diagnostics: { exception: 'BridgeTimeout' },
+  })
+
+  const left = failure(api('/projects'))
+  dispatchEvent(new Event('pagehide'))
+  assert.equal((await left).name, 'AbortError')
+})
+
 test('the native part answers each call by its id: whole, in pieces, with an error, or too late', async () => {
   vi.useFakeTimers()
   const calls: string[][] = []

@@ -48,14 +48,6 @@ export async function api<T>(
   }
 }
 
-/** Ends the requests of a page that is being left: nobody waits for them, and they have not failed. */
-let pageLife = new AbortController()
-
-function leavePage(): void {
-  pageLife.abort()
-  pageLife = new AbortController() // the browser may bring the same page back
-}
-
 /** Asks the connector of any server through the native part, past the log of failed requests. */
 export async function bridgeRequest<T>(
   profile: string,
@@ -74,23 +66,39 @@ export async function bridgeRequest<T>(
 }
 
 async function browserRequest<T>(method: Method, path: string, body: unknown): Promise<T> {
-  const { signal } = pageLife
-  const response = await fetch(`/vantle-api${path}`, {
-    method,
-    headers: {
-      'Content-Type': 'application/json',
-      Authorization: `Bearer ${readTabText('token')}`,
-    },
-    body: body === undefined ? undefined : JSON.stringify(body),
-    signal,
-  }).catch(unreachable)
+  const end = new AbortController()
+  const { signal } = end
+  // Nobody waits any more for the requests of a page that is being left, and they have not failed.
+  const leave = () => end.abort()
+  addEventListener('pagehide', leave)
+  const timer = setTimeout(() => end.abort(tooLate()), patience)
+  try {
+    const response = await fetch(`/vantle-api${path}`, {
+      method,
+      headers: {
+        'Content-Type': 'application/json',
+        Authorization: `Bearer ${readTabText('token')}`,
+      },
+      body: body === undefined ? undefined : JSON.stringify(body),
+      signal,
+    }).catch(unreachable)
+    return await replyOf<T>(response)
+  } catch (error) {
+    signal.throwIfAborted()
+    throw error
+  } finally {
+    clearTimeout(timer)
+    removeEventListener('pagehide', leave)
+  }
+}
+
+async function replyOf<T>(response: Response): Promise<T> {
   const { status, ok } = response
   const diagnostics = { status, contentType: response.headers.get('Content-Type') }
   let reply: { detail?: unknown } | null
   try {
     reply = await response.json()
   } catch {
-    signal.throwIfAborted()
     const kind = ok ? '无法解析的响应' : '错误'
     throw new RequestError(`连接服务返回${kind}（HTTP ${status}）`, {
       diagnostics: { ...diagnostics, exception: 'InvalidResponse' },
@@ -105,10 +113,15 @@ async function browserRequest<T>(method: Method, path: string, body: unknown): P
 }
 
 /** The browser's own words on a dead connection are for the log. */
-function unreachable(error: Error): never {
-  if (isAbort(error)) throw error
-  const { name: exception, message } = error
+function unreachable({ name: exception, message }: Error): never {
   throw new RequestError('网络暂不可用', { diagnostics: { exception, message } })
+}
+
+/** A request ends after so long, in ms: on a dead connection it would never. */
+const patience = 125_000
+
+function tooLate(requestId?: string): RequestError {
+  return new RequestError('请求超时，请重试', { requestId, diagnostics: { exception: 'BridgeTimeout' } })
 }
 
 interface PendingCall {
@@ -142,7 +155,7 @@ export function nativeCall<Name extends keyof Calls>(
 ): Promise<ReturnType<Calls[Name]>> {
   const id = requestPrefix + ++requestNumber
   return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => timeOut(id, action), slowActions.has(action) ? 1_200_000 : 125_000)
+    const timer = setTimeout(() => timeOut(id, action), slowActions.has(action) ? 1_200_000 : patience)
     // A connector's reply may hold a person's own JSON: `bridgeRequest` knows where.
     const answer = (value: unknown) => resolve((asksConnector(action) ? value : withoutNulls(value)) as never)
     pendingNative.set(id, { resolve: answer, reject, timer, chunks: [] })
@@ -175,9 +188,7 @@ function timeOut(id: string, action: keyof Calls): void {
       // The request is given up either way.
     }
   }
-  call?.reject(
-    new RequestError('请求超时，请重试', { requestId: id, diagnostics: { exception: 'BridgeTimeout' } }),
-  )
+  call?.reject(tooLate(id))
 }
 
 const detailsMark = 'VANTLE_REQUEST_ERROR:'
@@ -221,5 +232,4 @@ export function nativeReplyChunk(id: string, chunk: string, last: boolean): void
 
 export function initTransport(): void {
   publish({ nativeReply, nativeReplyChunk })
-  addEventListener('pagehide', leavePage)
 }

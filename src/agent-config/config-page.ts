@@ -58,19 +58,23 @@ export function openConfigPage(view: string, title: string, layout: Layout): Con
   const sid = store.current!.id
   const dialog = openPage(view, title, { session: sid })
   let loading = false
-  let failedRead: { message: string; job: Job } | undefined
+  /** It counts in its place: above an editor that covers the list, the list's failure says nothing. */
+  let failedRead: { message: string; job: Job; place: string } | undefined
   let shownPlace = ''
   let shownBusy = false
+  const placeNow = () => layout.place?.() ?? ''
 
   async function run(job: Job, fail: (error: unknown) => void): Promise<void> {
     if (loading || page.signal.aborted) return
     const pressed = document.activeElement?.closest<HTMLElement>('button, [type=checkbox]')
+    const before = failedRead
     loading = true
     failedRead = undefined
     page.clearError()
     page.redraw()
     await job().catch(error => isAbort(error) || fail(error))
     loading = false
+    if (before && before.place !== placeNow()) failedRead ??= before // it has opened the editor
     page.redraw()
     // A control loses the focus while it is disabled.
     if (document.activeElement === document.body) pressed?.focus({ preventScroll: true })
@@ -88,16 +92,18 @@ export function openConfigPage(view: string, title: string, layout: Layout): Con
     },
     redraw() {
       if (page.signal.aborted) return
-      const place = layout.place?.() ?? ''
-      if (place !== shownPlace) page.moveTo(place, { top: place !== '' })
+      const place = placeNow()
+      const moved = place !== shownPlace
+      const missing = failedRead?.place === place ? failedRead : undefined
+      if (moved) page.moveTo(place, { top: place !== '' })
       shownPlace = place
       shownBusy = page.busy
-      const retry = () => failedRead && page.load(failedRead.job)
       page.draw(html`
         ${toolbarView(page, layout.toolbar())}
         <p class="config-status" role="status">${page.notice || nothing}</p>
-        ${failedRead ? failureBanner(failedRead.message, retry) : nothing}
+        ${missing ? failureBanner(missing.message, () => page.load(missing.job)) : nothing}
         ${layout.content()}`)
+      if (moved && missing) void page.load(missing.job)
     },
     act:
       change =>
@@ -111,7 +117,7 @@ export function openConfigPage(view: string, title: string, layout: Layout): Con
     },
     perform: job => run(job, page.fail),
     write: async job => (page.busy ? page.redraw() : page.perform(job)),
-    load: job => run(job, error => (failedRead = { message: errorText(error), job })),
+    load: job => run(job, error => (failedRead = { message: errorText(error), job, place: placeNow() })),
   }
   listen('header', page.signal, () => shownBusy && !page.busy && layout.editing?.() && page.redraw())
   return page

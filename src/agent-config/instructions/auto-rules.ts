@@ -26,7 +26,7 @@ export function claudeAutoRules(back: () => void): void {
   const page = openConfigPage('claude-auto-rules', '自动审批规则', {
     toolbar: () => ({
       back: { title: '返回会话设置', click: back },
-      refresh: { title: '重新读取规则', click: refresh },
+      refresh: { title: '重新读取规则', click: () => load() },
     }),
     content: () => (data ? rulesView(data) : unread(page.loading, '正在读取原生规则…')),
     editing: () => data !== undefined,
@@ -34,20 +34,17 @@ export function claudeAutoRules(back: () => void): void {
   const reconnect = reconnectBlock(page, '重连会话', '正在重连，自动审批规则将在启动时加载')
   load()
 
-  function load(notice = '', keepEdit = false): void {
+  /** The host asks for this when it refuses an old revision, so it must not cost what has been typed. */
+  function load(notice = ''): void {
     page.notice = notice
     void page.load(async () => {
-      data = await page.ask<AutoRulesState>('auto-rules')
-      if (!keepEdit) text = jsonText(data.config)
-      kept = keepEdit
+      const fresh = await page.ask<AutoRulesState>('auto-rules')
+      kept = data !== undefined && text !== jsonText(data.config) // also what was typed after a first try
+      if (kept) page.notice = keptNotice
+      else text = jsonText(fresh.config)
+      data = fresh
       resetting = false
     })
-  }
-
-  /** The host asks for this when it refuses an old revision, so it must not cost what has been typed. */
-  function refresh(): void {
-    const edited = data !== undefined && text !== jsonText(data.config)
-    load(edited ? keptNotice : '', edited)
   }
 
   /** It ends in a fresh read, so that the editor and the merged rules are of one revision. */
@@ -57,7 +54,8 @@ export function claudeAutoRules(back: () => void): void {
       const config = operation === 'save' ? parseJson(text, '规则不是有效的 JSON，编辑内容已保留') : undefined
       const body = { revision: state.revision, config }
       const { revision } = await page.ask<{ revision: string }>(`auto-rules-${operation}`, body)
-      data = { ...state, revision }
+      data = { ...state, config, revision }
+      text = jsonText(config)
       kept = resetting = false
     })
     if (data !== state) load('已保存，重连会话后加载。')

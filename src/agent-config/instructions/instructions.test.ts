@@ -17,6 +17,14 @@ test('a hook is added, edited and deleted, and no failure takes what was typed',
   await app.choose('#hook-filter', 'PreToolUse')
   await app.sees('当前没有匹配的 Hook')
 
+  host.fail('POST /sessions/s1/native-hooks', 502, 'CLI 没有应答')
+  await app.tap('刷新 Hook 目录')
+  await app.sees('CLI 没有应答')
+  await app.tap('添加 Hook')
+  assert.notInclude(app.text('#modal'), 'CLI 没有应答')
+  await app.tap('返回 Hook 列表')
+  await host.received('POST /sessions/s1/native-hooks', 3)
+
   await app.tap('添加 Hook')
   await app.type('#hook-matcher', 'Bash')
   await app.type('#hook-json', '{"type": "command", "command": "audit"')
@@ -116,6 +124,11 @@ test('rules are saved and reset under the revision that was read, and a refusal 
   const { host, project } = claudeHost()
   const app = await openLinkedPage(host, '自动审批规则')
   await app.sees('另有 3 条旧版 deny 配置')
+  host.fail('POST /sessions/s1/auto-rules', 502)
+  await app.tap('重新读取规则')
+  await app.type('#auto-rules', '{')
+  await app.tap('重试') // as the app does by itself once the host answers again
+  await app.sees('你的编辑仍保留')
   for (const [text, complaint] of [
     ['{', '规则不是有效的 JSON，编辑内容已保留'],
     ['[ ]', '规则必须是 JSON 对象'],

@@ -44,6 +44,7 @@ export function claudeNativeMcpConfigurations(back: () => void): void {
   const page = openConfigPage('claude-mcp-native', '原生 MCP 配置', {
     toolbar,
     content: () => (entry ? editorView(entry) : listView()),
+    place: () => (entry ? 'editor' : ''),
   })
   const reconnect = reconnectBlock(page, '重连会话', '正在重连会话，原生配置将在启动时加载')
   load()
@@ -90,12 +91,13 @@ export function claudeNativeMcpConfigurations(back: () => void): void {
 
   /** The host asks for this when it refuses an old revision, so it must not cost what has been typed. */
   function refresh(own: Entry): void {
-    const kept = own.stored && own.text !== own.held
     const take = ({ config, revision }: NativeMcpEntry) => {
       const held = jsonText(config)
+      const kept = own.text !== own.held // also what was typed after a first try
       Object.assign(own, { revision, held, kept, text: kept ? own.text : held })
+      if (kept) page.notice = keptNotice
     }
-    page.notice = kept ? keptNotice : ''
+    page.notice = ''
     void page.load(async () => {
       if (own.stored) return read('mcp-native-config', { name: own.name }, take)
       await readList()

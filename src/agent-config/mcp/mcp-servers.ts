@@ -64,6 +64,11 @@ export function showClaudeMcpServers(): void {
     void page.load(() => send('mcp-status'))
   }
 
+  function leaveEditor(): void {
+    draft = undefined
+    load()
+  }
+
   function edit(name: string): void {
     void page.perform(async () => {
       const { config } = await page.ask<{ config?: unknown }>('mcp-config', { name })
@@ -73,7 +78,7 @@ export function showClaudeMcpServers(): void {
 
   function toolbar(): Toolbar {
     const disabled = page.loading
-    if (draft) return { back: { title: '返回服务列表', disabled, click: load }, caption: '当前会话' }
+    if (draft) return { back: { title: '返回服务列表', disabled, click: leaveEditor }, caption: '当前会话' }
     const add = () => page.perform(async () => (draft = newServerDraft()))
     const openScopes = () => claudeNativeMcpConfigurations(showClaudeMcpServers)
     return {

@@ -31,6 +31,10 @@ test("a switch moves only with the host's reply, and a session's own server is a
   assert.isFalse(isOn())
 
   await app.tap('添加会话 MCP 服务')
+  host.fail('POST /sessions/s1/mcp-status', 502)
+  await app.tap('返回服务列表')
+  await app.sees('重试', '#modal')
+  await app.tap('添加会话 MCP 服务') // nothing that still wants to go back closes it
   await app.type('#mcp-json', '{"command": "notes"}')
   await app.tap('保存配置')
   await app.sees('服务名称不能为空')
@@ -59,7 +63,11 @@ test('a scope that is chosen during a read is the one that is listed and written
   releaseShared()
 
   await app.tap('编辑 wiki')
+  host.fail('POST /sessions/s1/mcp-native-config', 502)
+  await app.tap('重新读取配置')
   await app.type('#mcp-json', '{"url": "https://wiki.example.net"}')
+  await app.tap('重试')
+  await app.sees('你的编辑仍保留')
   const shared = project.mcp.scopes.project
   shared.servers.set('wiki', { url: 'https://elsewhere.example.net' })
   shared.revision++

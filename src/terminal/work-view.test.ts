@@ -100,7 +100,7 @@ test('an opening that is overtaken shows neither its error nor its terminal in a
   await terminalShows(app, '甲的回答')
 })
 
-test('settings that wait for the view close it, also a channel that is still on its way', async () => {
+test('settings that wait for the view close it, also a channel on its way and after a hasty leave', async () => {
   const { host, native, app, shells } = await openChat()
   const release = native.hold('sshConnect')
   await app.tap('#quick-work-view')
@@ -108,9 +108,12 @@ test('settings that wait for the view close it, also a channel that is still on 
   await app.tap('#quick-work-view')
   host.session(a).workView = true
   await app.tap('#quick-model')
+  const releaseSave = host.hold(`POST /sessions/${a}/config`)
   await app.tap('.settings-save .primary')
   await host.received(`POST /sessions/${a}/config`)
-  await app.waitFor(() => !app.find<HTMLDialogElement>('#modal').open)
+  await app.tap('#management-page-back')
+  releaseSave()
+  await app.waitFor(() => app.text('#subtitle').includes('待生效'))
   release()
   await app.waitFor(() => shells[0]!.closed)
   assert.equal(shells[0]!.received, '')

@@ -9,6 +9,7 @@ test('the efforts of Codex follow the model, and the chosen one stays where it c
     ['atlas-5-mini', 'medium', 'medium', 3],
     ['atlas-5-mini', 'xhigh', 'low', 3],
     ['some-supplier/model', 'ultra', 'medium', 4],
+    ['atlas-5-mini', '', '', 4], // the agent's own choice
   ]
   for (const [model, effort, chosen, levels] of cases) {
     const efforts = effortsFor(codexModels, model, anyEffort(effort))

@@ -36,11 +36,7 @@ import {
   permissionOptions,
   styleOptions,
 } from './claude-choices'
-import {
-  keepPendingSettings,
-  releasePendingSettingsView,
-  showPendingSettingsNotice,
-} from './pending-settings'
+import { keepSavedSettings, showPendingSettingsNotice } from './pending-settings'
 import type { ClaudeModelCatalog, OutputStyleCatalog } from './records'
 
 /** Each page is given its way back, which brings the unsaved form with it. */
@@ -135,7 +131,7 @@ export function claudeSessionSettings(
         prompt_suggestions: catalog.value?.promptSuggestions ? form.suggestions : undefined,
         output_style: styles && form.style !== styles.current ? form.style : undefined,
       })
-      if (result.pendingConfig) keepPendingSettings(sid, result.pendingConfig)
+      keepSavedSettings(sid, result.pendingConfig)
       refreshSessions().catch(() => {}) // the lists are read again before long
       return result
     } finally {
@@ -149,7 +145,6 @@ export function claudeSessionSettings(
       offerReconnect(sid)
       return
     }
-    releasePendingSettingsView(result.pendingConfig, sid)
     closeForGood()
     toast(settingsSubmissionNotice(result))
   }

@@ -4,24 +4,26 @@ import type { CodexModel } from './records'
 
 // What the settings of a Codex session offer.
 
-/** The efforts that can be chosen, and the one that is. */
+/** The efforts that can be chosen, and the one that is. An empty one leaves it to the agent. */
 export interface Efforts {
   levels: string[]
   chosen: string
 }
 
-/** Before it is known what the model can do. */
+/** Before it is known what the model can do. The session's own stays on offer: what is not touched goes back as it was. */
 export function anyEffort(effort = ''): Efforts {
-  return { levels: everyEffort, chosen: everyEffort.includes(effort) ? effort : 'none' }
+  const levels = everyEffort.includes(effort) ? everyEffort : [effort, ...everyEffort]
+  return { levels, chosen: effort }
 }
 
 /** A model that the agent does not list, such as one of the gateway, has the efforts of the agent's default. */
 export function effortsFor(models: CodexModel[], model: string, before: Efforts): Efforts {
   const entry = models.find(entry => entry.model === model) ?? models.find(entry => entry.isDefault)
-  const levels = listOf(entry?.supportedReasoningEfforts).map(({ reasoningEffort }) => reasoningEffort)
+  const known = listOf(entry?.supportedReasoningEfforts).map(({ reasoningEffort }) => reasoningEffort)
+  if (!known.length) return before
+  const levels = before.levels.includes('') ? ['', ...known] : known
   const wanted = [before.chosen, entry?.defaultReasoningEffort ?? '', ...levels]
-  const chosen = wanted.find(effort => levels.includes(effort))
-  return chosen === undefined ? before : { levels, chosen }
+  return { levels, chosen: wanted.find(effort => levels.includes(effort))! }
 }
 
 export interface FilePermissions {

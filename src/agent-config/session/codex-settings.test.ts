@@ -27,6 +27,7 @@ test('settings that are saved during a turn wait for its end, and can be cancell
   host.fail('DELETE /sessions/s1/pending-config', 409, '待生效设置已经变化')
   await app.tap('取消待生效设置')
   await app.sees('待生效设置已经变化', '#pending-settings')
+  host.loseReply('DELETE /sessions/s1/pending-config')
   await app.tap('取消待生效设置')
   await app.waitFor(() => fieldValue(app, '#config-effort') === 'high')
   assert.isFalse(app.find('#pending-settings').checkVisibility())
@@ -69,15 +70,17 @@ test('a gateway model is saved as a binding, and one that fails comes back with 
 })
 
 test('an open page shows what another device saves, and keeps the error of its own save', async () => {
-  const host = startHost({ sessions: [seed] })
+  const host = startHost({ sessions: [{ ...seed, effort: '' }] })
   const app = await openApp(host, { session: 's1' })
   host.fail('GET /host/model-gateway', 502, '网关没有应答')
   await app.tap('#quick-model')
   await app.sees('网关没有应答')
   await app.tap('重试')
+  await app.sees('原生供应商') // and what the models can do: the agent's own effort stays chosen
   host.fail('POST /sessions/s1/config', 500, '磁盘已满')
   await app.tap('保存并应用')
   await app.sees('磁盘已满', '#form-error')
+  assert.notProperty(sent(host, 'config')[0], 'effort')
 
   host.session('s1').workView = true
   await host.handle({ method: 'POST', path: '/sessions/s1/config', body: { effort: 'low' } })

@@ -20,11 +20,7 @@ import { askSession } from '../config-page'
 import { action } from '../config-views'
 import { effectiveSessionSettings, settingsSubmissionNotice } from '../effective-settings'
 import { anyEffort, effortsFor, permissionChoice, permissionOptions, permissionsOf } from './codex-choices'
-import {
-  keepPendingSettings,
-  releasePendingSettingsView,
-  showPendingSettingsNotice,
-} from './pending-settings'
+import { keepSavedSettings, showPendingSettingsNotice } from './pending-settings'
 import type { CodexModel } from './records'
 
 /** The session's model as the host has it, and the picker that was mounted on it. */
@@ -79,12 +75,13 @@ export function codexSessionSettings(draft?: { id: string; settings: SettingsBod
   }
 
   async function save({ binding, picker }: ModelChoice) {
-    const chosen = { enabled: picker.enabled(), model: await page.reply(picker.resolve()) }
-    const settings = { model: chosen.model, effort: efforts.chosen, ...permissionsOf(permissions, state) }
+    const chosen = { enabled: picker.enabled(), model: await picker.resolve() }
+    const effort = efforts.chosen || undefined
+    const settings = { model: chosen.model, effort, ...permissionsOf(permissions, state) }
     const result = await (changesBinding(binding, chosen)
       ? saveBinding(sid, chosen, settings)
       : askSession<ConfigSubmitResult>(sid, 'config', settings))
-    if (result.pendingConfig) keepPendingSettings(sid, result.pendingConfig)
+    keepSavedSettings(sid, result.pendingConfig)
     return { settings, result }
   }
 
@@ -93,7 +90,6 @@ export function codexSessionSettings(draft?: { id: string; settings: SettingsBod
       codexSessionSettings({ id: sid, settings })
       return
     }
-    releasePendingSettingsView(result.pendingConfig, sid)
     closeForGood()
     await refreshSessions().then(
       () => toast(settingsSubmissionNotice(result)),
@@ -113,7 +109,7 @@ export function codexSessionSettings(draft?: { id: string; settings: SettingsBod
           id: 'config-effort',
           label: '推理强度',
           value: efforts.chosen,
-          options: efforts.levels.map(value => ({ value, text: value })),
+          options: efforts.levels.map(value => ({ value, text: value || '自动' })),
           change(chosen) {
             efforts = { ...efforts, chosen }
             draw()

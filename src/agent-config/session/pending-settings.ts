@@ -10,6 +10,7 @@ import { hooks } from '../../shell/hooks'
 import { activeServerProfile } from '../../shell/host'
 import { route } from '../../shell/route'
 import { store } from '../../shell/store'
+import { unlessDead } from '../../shell/sync/dead-request'
 import { refreshSessions } from '../../shell/sync/sessions'
 import { api } from '../../shell/transport'
 import type { PendingConfig } from '../../shell/types'
@@ -31,19 +32,28 @@ export function showPendingSettingsNotice(root: HTMLElement, page: Page, options
   let record: PendingConfig | undefined
   let cancelling = false
   let cancelError = ''
+  /** What was to be cancelled: without a reply, the next reading tells whether it has been. */
+  let unwanted: string | undefined
   root.role = 'status'
   root.hidden = true
   show(options.pending ?? undefined)
-  repeatLoad(page.signal, read, { every: 3_000, background: () => document.hidden })
+  const readNow = repeatLoad(page.signal, read, { every: 3_000, background: () => document.hidden })
 
   async function read(): Promise<void> {
     const asked = api<{ pendingConfig?: PendingConfig }>(route`/sessions/${sid}/pending-config`)
     const reply = await page.reply(asked).catch(() => undefined) // the next pass tries again
     if (!reply || cancelling) return
+    const cancelled = !reply.pendingConfig && unwanted && unwanted === record?.revision
     const applied = record && record.status !== 'applied' && reply.pendingConfig?.status === 'applied'
     keepPendingSettings(sid, reply.pendingConfig)
     show(reply.pendingConfig)
     if (applied) refreshSessions().catch(() => {})
+    if (cancelled) await leaveCancelled()
+  }
+
+  async function leaveCancelled(): Promise<void> {
+    await refreshSessions().catch(() => {}) // the cancel holds all the same
+    if (!page.signal.aborted) onCancelled()
   }
 
   function show(next: PendingConfig | undefined): void {
@@ -56,19 +66,21 @@ export function showPendingSettingsNotice(root: HTMLElement, page: Page, options
 
   async function cancel(): Promise<void> {
     const revision = record?.revision
+    unwanted = revision
     cancelling = true
     draw()
     try {
       if (!revision) throw new Error('设置版本尚未同步，请刷新后重试。')
-      await api(route`/sessions/${sid}/pending-config?expected_revision=${revision}`, undefined, 'DELETE')
+      const path = route`/sessions/${sid}/pending-config?expected_revision=${revision}`
+      await unlessDead(api(path, undefined, 'DELETE'))
       keepPendingSettings(sid, undefined)
-      await refreshSessions().catch(() => {}) // the cancel holds all the same
-      if (!page.signal.aborted) onCancelled()
+      await leaveCancelled()
     } catch (error) {
       cancelError = errorText(error)
     }
     cancelling = false
     draw()
+    if (cancelError) readNow()
   }
 
   function draw(): void {
@@ -94,8 +106,14 @@ export function releasePendingSettingsView(pending: PendingConfig | undefined, s
   release().catch(() => {}) // the notice goes on saying what the settings wait for
 }
 
+/** For every save, also one whose page has been left: what waits for the session's CLI would wait for good. */
+export function keepSavedSettings(sid: string, pending: PendingConfig | undefined): void {
+  if (pending) keepPendingSettings(sid, pending)
+  releasePendingSettingsView(pending, sid)
+}
+
 /** Notes the host's word on a session's held settings, if that session is the open one. */
-export function keepPendingSettings(sid: string, pending: PendingConfig | undefined): void {
+function keepPendingSettings(sid: string, pending: PendingConfig | undefined): void {
   if (store.current?.id !== sid) return
   store.current = { ...store.current, pending_config: pending }
   hooks.renderHeader?.()

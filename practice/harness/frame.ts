@@ -225,7 +225,10 @@ export async function openFrame(options: FrameOptions): Promise<Frame> {
     frame.document.close()
   }
 
-  onTestFinished(() => {
+  onTestFinished(async () => {
+    // The browser reports an error that nobody has caught only after the task that it came from.
+    await new Promise(requestAnimationFrame)
+    await new Promise(resolve => setTimeout(resolve))
     frame.close()
     places.length = 0
     if (errors.length) throw errors[0]

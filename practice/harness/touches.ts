@@ -39,21 +39,22 @@ export function wouldDouble(frame: Window, x: number, y: number): boolean {
 }
 
 /** Puts a finger down at a point of a frame's viewport. A second one makes a pinch. */
-export async function touch(frame: Window, x: number, y: number): Promise<Finger> {
+export function touch(frame: Window, x: number, y: number): Finger {
   const id = ++lastFinger
   const { left, top, scale } = placeOf(frame)
   const point = { id, x: left + x * scale, y: top + y * scale }
   fingers.set(id, point)
-  await send('touchStart')
+  // Not awaited here: on a busy machine, a round trip before the first move would make a long press.
+  const down = send('touchStart')
   return {
     async move(byX, byY) {
       point.x += byX * scale
       point.y += byY * scale
-      await send('touchMove')
+      await Promise.all([down, send('touchMove')])
     },
     async lift() {
       fingers.delete(id)
-      await send(fingers.size ? 'touchMove' : 'touchEnd')
+      await Promise.all([down, send(fingers.size ? 'touchMove' : 'touchEnd')])
       lastTap = { ...point, time: performance.now() }
     },
   }

@@ -68,9 +68,8 @@ test('uploads of phone and page are listed once, can be stopped, and give their 
     },
   })
   const app = await openApp(host, { session: 's1', native })
-  const page = app.window as unknown as { showGlobalUploads(): void; Native: Record<string, () => string> }
-  page.Native.globalUploads = () => JSON.stringify(tasks)
-  page.showGlobalUploads()
+  Object.assign(app.window.Native!, { globalUploads: () => JSON.stringify(tasks) })
+  app.window.showGlobalUploads()
 
   await app.tap('取消此上传任务')
   await app.waitFor(() => !app.document.querySelector('progress'))

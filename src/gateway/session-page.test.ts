@@ -6,8 +6,7 @@ test('a session leaves a model that is gone for a typed one, and a binding that 
   const host = startHost({ sessions: [{ id: 's1', model: 'gone/model' }, { id: 's2' }] })
   host.session('s1').gateway = true
   const app = await openApp(host, { session: 's1' })
-  const calls = app.window as unknown as Record<'showSessionGateway' | 'openSession', (id: string) => void>
-  calls.showSessionGateway('s1')
+  app.window.showSessionGateway('s1')
   await app.tap('应用模型')
   await app.sees('当前供应商不可用，请重新选择供应商')
 
@@ -26,6 +25,6 @@ test('a session leaves a model that is gone for a typed one, and a binding that 
     host.world.gateway.suppliers.find(({ name }) => name === '还没有模型')!.models.has('sprout-9'),
   )
 
-  calls.openSession('s2')
+  app.window.openSession('s2')
   await app.waitFor(() => !app.find<HTMLDialogElement>('#modal').open, 'the page to leave with its session')
 })

@@ -14,7 +14,7 @@ test('questions stay while one writes and go when one reads; the session remembe
     sessions: [{ id: 's1', status: 'approval', requests: [request], queue: ['甲'] }, { id: 's2' }],
   })
   const app = await openApp(host, { session: 's1' })
-  const { openSession } = app.window as unknown as { openSession(id: string): Promise<void> }
+  const { openSession } = app.window
   await app.waitFor(() => panel(app) === '等待处理')
 
   await app.tap('#input')

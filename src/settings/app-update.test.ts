@@ -7,7 +7,7 @@ test('an update is found, paused, left, taken up again and installed, and says w
   const host = startHost({ sessions: [] })
   const native = practiceNative(host)
   const app = await openApp(host, { native })
-  const { showAppUpdate } = app.window as unknown as { showAppUpdate(): Promise<void> }
+  const { showAppUpdate } = app.window
   native.direct.appUpdateState = () => '<html>'
   await showAppUpdate()
   assert.include(app.text('#update-error'), '读取更新状态失败：')

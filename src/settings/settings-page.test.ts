@@ -36,7 +36,7 @@ test('the look is changed at once, from sound values, and a new start comes back
 test('the drawer takes the focus and gives it back, and a category is found again where it was left', async () => {
   const host = startHost({ sessions: [] })
   const app = await openApp(host, { native: practiceNative(host), height: 600 })
-  const { handleBack } = app.window as unknown as { handleBack(): boolean }
+  const { handleBack } = app.window
   await openSettings(app, '通知与提示音')
   const page = app.find('#settings-page')
   assert.lengthOf(categories(app), 7)

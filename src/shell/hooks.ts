@@ -1,4 +1,5 @@
 import type { TemplateResult } from 'lit-html'
+import type { PageFunctions, SharedPageFunctions } from './bridge'
 import type {
   AgentKind,
   AgentTask,
@@ -213,12 +214,12 @@ export interface Hooks {
 
 export const hooks: Partial<Hooks> = {}
 
-/** A room opens its doors, once, when the page starts. */
+/** A room opens its doors: most when the page starts, a reader or a viewer when it is first shown. */
 export function provide(doors: Partial<Hooks>): void {
   Object.assign(hooks, doors)
 }
 
 /** What the native part, the desktop shell and the share client call by name on the page's global object. */
-export function publish(functions: Record<string, (...args: never[]) => unknown>): void {
+export function publish(functions: Partial<PageFunctions & SharedPageFunctions>): void {
   Object.assign(globalThis, functions)
 }

@@ -85,7 +85,7 @@ test('a start that the host refuses is tried again when the user comes back', as
   await app.tap('会话')
   await app.waitFor(() => app.text('#connection') === '访问已被收回')
 
-  const { setAppForeground } = app.window as unknown as { setAppForeground(visible: boolean): void }
+  const { setAppForeground } = app.window
   setAppForeground(false)
   setAppForeground(true)
   await app.waitFor(() => app.text('#message-list').includes('登录超时'))

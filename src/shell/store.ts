@@ -41,13 +41,13 @@ export const store = {
   maxViewportHeight: 0,
 
   // The user's servers; none without a native part. servers/
-  serverProfiles: [] as ServerProfile[],
+  serverProfiles: [] as Readonly<ServerProfile>[],
   /** The last probe of each, by profile. */
-  serverSnapshots: new Map<string, ServerSnapshot>(),
+  serverSnapshots: new Map<string, Readonly<ServerSnapshot>>(),
 
   // The lists. sessions.ts; others change them through its `changeLists`
-  projects: [] as ProjectRecord[],
-  sessions: [] as SessionState[],
+  projects: [] as Readonly<ProjectRecord>[],
+  sessions: [] as Readonly<SessionState>[],
   selectedProject: '',
   // navigation/
   homeFilter: 'all' as ListFilter,
@@ -56,7 +56,7 @@ export const store = {
   nativeRecent: new Map<string, { result: NativeRecent; checkedAt: number }>(),
 
   // The open conversation. sync/
-  current: null as SessionState | null,
+  current: null as Readonly<SessionState> | null,
   /** +1 when another session opens: work begun under an older value is dropped. */
   selecting: 0,
   /** +1 when the conversation begins anew. */
@@ -66,7 +66,7 @@ export const store = {
   /** +1 for each poll round; raise it to drop the round on its way. */
   pollRevision: 0,
   cursor: 0,
-  records: new Map<string, TimelineItem>(),
+  records: new Map<string, Readonly<TimelineItem>>(),
   withdrawnItemIds: new Set<string>(),
   /** Notes on a lost connection or a retry: the agent's next sign of life takes them away. */
   passingNotes: new Set<string>(),
@@ -79,29 +79,29 @@ export const store = {
   nativeHistoryMode: false,
   /** Milliseconds to add to this device's clock for the host's time. */
   serverClockOffset: 0,
-  requests: [] as PendingRequest[],
-  messageQueue: [] as QueueEntry[],
-  usage: null as TokenUsage | null,
-  plan: null as TurnPlan | null,
-  goal: null as SessionGoal | null,
+  requests: [] as Readonly<PendingRequest>[],
+  messageQueue: [] as Readonly<QueueEntry>[],
+  usage: null as Readonly<TokenUsage> | null,
+  plan: null as Readonly<TurnPlan> | null,
+  goal: null as Readonly<SessionGoal> | null,
   finishedTurns: new Set<string>(),
-  turnMetrics: new Map<string, TurnMetric>(),
+  turnMetrics: new Map<string, Readonly<TurnMetric>>(),
   /** The latest turn of each session. */
-  turnTimes: new Map<string, TurnTiming>(),
+  turnTimes: new Map<string, Readonly<TurnTiming>>(),
   /** composer.ts sets it, the reducer removes it; so does whoever sees that no turn will come */
-  pendingTurnTimes: new Map<string, PendingTurnTiming>(),
+  pendingTurnTimes: new Map<string, Readonly<PendingTurnTiming>>(),
   timingSyncPending: new Set<string>(),
-  webSearchStates: new Map<string, WebSearchState>(),
-  claudeSuggestions: new Map<string, PromptSuggestion>(),
+  webSearchStates: new Map<string, Readonly<WebSearchState>>(),
+  claudeSuggestions: new Map<string, Readonly<PromptSuggestion>>(),
 
   // What is on its way to the host. sync/sending/, conversation/
-  outboxes: new Map<string, Map<string, OutboxEntry>>(),
+  outboxes: new Map<string, Map<string, Readonly<OutboxEntry>>>(),
   /** The one lock: a submission or a cancellation for each session at a time. */
   outboxSubmitters: new Map<string, symbol>(),
 
   // Writing. conversation/
-  drafts: new Map<string, ComposerDraft>(),
-  attachments: [] as AttachmentItem[],
+  drafts: new Map<string, Readonly<ComposerDraft>>(),
+  attachments: [] as Readonly<AttachmentItem>[],
   goalInput: false,
   /** Sessions in which an edited message is being saved. */
   sending: new Set<string>(),
@@ -110,7 +110,7 @@ export const store = {
   queueEditRevisions: new Map<string, number | undefined>(),
   /** The line above the composer while files are picked or sent, by session or "group-<gid>". */
   uploadStates: new Map<string, string>(),
-  uploadTasks: new Map<string, SessionEventRow>(),
+  uploadTasks: new Map<string, Readonly<SessionEventRow>>(),
 
   // Answering. conversation/
   /** Keys of requests whose answer is on its way or has arrived. */

@@ -144,7 +144,7 @@ test('a code whose delivery is in doubt is not sent again, and an accepted one i
   const native = practiceNative(host)
   const comeBack = stayInBrowser(native.phone)
   const app = await openApp(host, { session: 's1', native })
-  const resume = () => (app.window as unknown as { resumeMcpOAuth(): Promise<void> }).resumeMcpOAuth()
+  const resume = () => app.window.resumeMcpOAuth()
   await beginAuthorization(app)
   await app.tap('打开授权页面')
   await native.received('mcpOAuth open')

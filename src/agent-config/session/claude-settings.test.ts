@@ -99,7 +99,7 @@ test('a page ends with its session: nothing is written to the one that opens beh
   // A notification names a session that is not listed yet: it opens when the lists have come.
   addSession(host.world, { id: 'new' })
   const releaseLists = host.hold('GET /sessions')
-  const opened = (app.window as unknown as { openSession(id: string): Promise<void> }).openSession('new')
+  const opened = app.window.openSession('new')
   await app.tap('#quick-model')
   await app.sees('原生当前')
   await app.tap('自动审批规则')

@@ -42,24 +42,24 @@ test('the dialog opens once, comes back from the folders, and gives the files up
   }
   const native = practiceNative(host, { answers: { pickUploadDestination } })
   const app = await openApp(host, { session: 's1', native })
-  const { receiveSharedFiles, handleBack } = app.window as unknown as Record<string, () => unknown>
+  const { receiveSharedFiles, handleBack } = app.window
   native.sharedFiles = batch()
   await app.tap('#attach')
   await app.tap('#add-file')
   await app.waitFor(() => app.text('#toast').includes('无法读取所选文件'))
   assert.lengthOf(native.called('profiles'), 1, 'only the start has asked for the servers')
 
-  await Promise.all([receiveSharedFiles?.(), receiveSharedFiles?.()])
-  await receiveSharedFiles?.()
+  await Promise.all([receiveSharedFiles(), receiveSharedFiles()])
+  await receiveSharedFiles()
   assert.lengthOf(native.called('profiles'), 2)
 
   await app.tap('服务器目录')
   await app.tap('#share-browse')
   await app.waitFor(() => app.text('#modal-title') === '选择上传目录')
-  handleBack?.()
+  handleBack()
   assert.equal(app.text('#modal-title'), '分享文件')
   assert.deepEqual(native.called('dismissSharedFiles'), [])
-  handleBack?.()
+  handleBack()
   assert.isFalse(app.find<HTMLDialogElement>('#modal').open)
   assert.isNull(native.sharedFiles)
 })
@@ -69,7 +69,7 @@ test('a server chosen for them waits until the user has said what becomes of an 
   const native = practiceNative(host, { servers: [{ id: 'b', name: '备用' }] })
   const app = await openApp(host, { session: 's1', native })
   const chooseOther = async () => {
-    await Reflect.get(app.window, 'receiveSharedFiles')()
+    await app.window.receiveSharedFiles()
     await app.choose('#share-server', '备用')
     await app.sees('修改尚未保存')
     assert.equal(native.profileId, 'phone')

@@ -53,7 +53,7 @@ test('picked images show at once, as many as a message takes, and go with it', a
 test('files reach the session they were picked for, and one that fails doesn’t hold up the next', async () => {
   const host = startHost({ sessions: [{ id: 's1' }, { id: 's2' }] })
   const app = await openApp(host, { session: 's1' })
-  const { openSession } = app.window as unknown as { openSession(id: string): Promise<void> }
+  const { openSession } = app.window
   host.fail('POST /sessions/s1/upload-file', 507, '磁盘已满')
   const release = host.hold('POST /sessions/s1/upload-file')
   await pick(app, '#add-file', texts('一.txt', '二.txt'))
@@ -72,8 +72,7 @@ test('the native part picks: a cancelled pick leaves the outcome of the one befo
   const host = startHost({ sessions: [{ id: 's1' }] })
   const picks: (() => { items: AttachmentItem[]; errors: string[] })[] = [
     () => {
-      const page = app.window as unknown as Record<string, (...args: unknown[]) => void>
-      page.attachmentUploadProgress?.('s1', 1, 2, 0, 0)
+      app.window.attachmentUploadProgress('s1', 1, 2, 0, 0)
       const saved = { name: 'b', absolutePath: '/srv/uploads/视频.mp4', directoryOnly: true }
       return { items: [{ name: 'a.txt', absolutePath: '/srv/uploads/a.txt' }, saved], errors: [] }
     },
@@ -97,7 +96,7 @@ test('the native part picks: a cancelled pick leaves the outcome of the one befo
   attachmentUploadProgress?.('s1', 2, 2, 1, 2)
   assert.isFalse(app.find('#upload-status').checkVisibility())
   assert.equal(app.text('#attachments').trim(), 'a.txt')
-  ;(app.window as unknown as { showGlobalUploads(): void }).showGlobalUploads()
+  app.window.showGlobalUploads()
   await app.sees('上传附件', '#modal')
   const tasks = [...app.document.querySelectorAll('.upload-task')].map(task => task.textContent)
   assert.equal(tasks.length, 2)

@@ -80,7 +80,7 @@ test('a message that was written without a network goes out after the app has be
 test('an edited message that is saved while another session is open leaves no copy behind', async () => {
   const host = startHost({ sessions: [{ id: 's1', status: 'running', queue: ['甲'] }, { id: 's2' }] })
   const app = await openApp(host, { session: 's1' })
-  const { openSession } = app.window as unknown as { openSession(id: string): Promise<void> }
+  const { openSession } = app.window
   const input = () => app.find<HTMLTextAreaElement>('#input').value
   await app.tap('#quick-queue')
   await app.tap('.queue-edit')

@@ -147,7 +147,7 @@ test('a finger whose text is drawn anew under it holds up the list no longer tha
 test('back in the foreground, the app reads on although its last request has got no answer', async () => {
   const host = running()
   const app = await openApp(host, { session: 's1', native: practiceNative(host) })
-  const { setAppForeground } = app.window as unknown as { setAppForeground(visible: boolean): void }
+  const { setAppForeground } = app.window
   host.delay('GET /sessions/s1/events', 60_000)
   const { length } = host.requests
   await app.waitFor(() => host.requests.slice(length).some(({ call }) => call === 'GET /sessions/s1/events'))

@@ -21,7 +21,7 @@ function hostWithAgent(messages = 0) {
 
 /** Makes everything due that waits for the return of the app. */
 function leaveAndReturn(app: App): void {
-  const { setAppForeground } = app.window as unknown as { setAppForeground(visible: boolean): void }
+  const { setAppForeground } = app.window
   setAppForeground(false)
   setAppForeground(true)
 }

@@ -35,7 +35,23 @@ export interface PageFunctions {
   receiveSharedFiles(): unknown
 
   showGlobalDownloads(completedId?: string): unknown
+  showGlobalUploads(): unknown
   showAppUpdate(): unknown
   refreshPermissions(): unknown
   resumeMcpOAuth(): unknown
+
+  /** The access keys of a server's model gateway; without a profile, of the page's own server. */
+  showModelGateway(profile?: string): unknown
+  /** The models of a session. */
+  showSessionGateway(sid: string): unknown
+}
+
+/** What the share client calls. None of it is there before the app's code has run. */
+export interface SharedPageFunctions {
+  /** Opens the shared session, and says whether its history has arrived. */
+  startSharedChat(): Promise<boolean>
+  resumeSharedChat(): void
+  stopSharedChat(): void
+  refreshSharedControls(capabilitiesChanged: boolean): void
+  followKeyboard(): void
 }

@@ -4,7 +4,7 @@ import { openSessionMenu } from '../../../practice/harness/navigation-steps'
 import { startHost } from '../../../practice/host'
 import { type App, openApp } from '../../../practice/open-app'
 
-const goBack = (app: App) => (app.window as unknown as { handleBack(): boolean }).handleBack()
+const goBack = (app: App) => app.window.handleBack()
 
 test('the back button leaves one thing at a time, the topmost first', async () => {
   const projects = [{ id: 'p1', name: 'acme-web', path: '/srv/acme-web', agent: 'claude' as const }]

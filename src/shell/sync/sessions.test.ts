@@ -8,8 +8,7 @@ import { type App, openApp } from '../../../practice/open-app'
 const said = (text: string) => [{ type: 'userMessage' as const, text }]
 
 /** As the native part does it after a tap on a notification. */
-const show = (app: App, sid: string) =>
-  (app.window as unknown as { openSession(id: string): Promise<void> }).openSession(sid)
+const show = (app: App, sid: string) => app.window.openSession(sid)
 
 test('however fast one switches, a conversation shows its own messages and draft', async () => {
   const host = startHost({

@@ -68,9 +68,14 @@ export default defineConfig({
   build: {
     // The oldest that the app is meant for. iOS and the desktop have the same Safari.
     target: ['safari16.4', 'chrome111', 'firefox128'],
+    chunkSizeWarningLimit: Infinity, // the large ones are libraries that come when they are needed
     assetsInlineLimit: 0, // the page's policy blocks fonts in data: addresses
     rolldownOptions: {
       input: { main: 'index.html', share: guestHtml },
+      onLog(level, log, print) {
+        // The CAD importer names Node's modules, and does without them in a browser.
+        if (!/"(path|crypto)" has been externalized .*occt-import-js\.js/.test(log.message)) print(level, log)
+      },
       // Vite's default compression makes the sanitiser three times slower
       output: { minify: { compress: false, mangle: true, codegen: true } },
     },

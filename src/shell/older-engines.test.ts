@@ -2,6 +2,7 @@ import { assert, test } from 'vitest'
 import { makeOlder } from '../../practice/harness/older-browser'
 import { startHost } from '../../practice/host'
 import { openApp } from '../../practice/open-app'
+import '../files/viewers/pdf' // Vite has it ready when the reader asks: it waits 15 s
 
 test('in the oldest supported browsers a conversation opens and is read back, and a PDF is drawn', async () => {
   const answer = '这一段说明发生了什么，以及为什么。\n\n'.repeat(12)

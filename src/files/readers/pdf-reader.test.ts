@@ -1,6 +1,7 @@
 import { assert, test } from 'vitest'
 import { openLinks, watchWorkers } from '../../../practice/harness/linked-files'
 import type { App } from '../../../practice/open-app'
+import '../viewers/pdf' // Vite has it ready when the reader asks: it waits 15 s
 
 const drawn = (app: App, page: number) =>
   app.waitFor(() => !app.text('#pdf-status') && app.find<HTMLCanvasElement>(`[aria-label="第 ${page} 页"]`))

@@ -6,6 +6,11 @@ import { hostWithLinks, openLinks, watchWorkers } from '../../../practice/harnes
 import { practiceNative } from '../../../practice/native'
 import { type App, openApp } from '../../../practice/open-app'
 import type { MeshDocument } from '../../shell/types'
+// Vite has them ready when the reader asks: it waits 20 s.
+import '../viewers/model/model'
+import '../viewers/sheet/sheet'
+import '../viewers/slides'
+import '../viewers/word'
 
 const shown = <T extends HTMLElement>(app: App, selector: string) =>
   app.waitFor(() => (app.text('#rich-status') ? null : app.find<T>(`#rich-content ${selector}`)), selector)

@@ -12,3 +12,14 @@ test('no rule looks at a sibling that has neither class nor id', () => {
     [],
   )
 })
+
+test('the dark colours are the same, whether the person or the system asks for them', () => {
+  const tokens = readFileSync('src/shell/frame/look/tokens.css', 'utf8')
+  const colours = (selector: string) => {
+    const [, block = ''] = tokens.split(`${selector} {`)
+    return block.slice(0, block.indexOf('}')).match(/\S+:.*;/g)
+  }
+  const chosen = colours(':root[data-theme="dark"]')
+  assert.isNotNull(chosen)
+  assert.deepEqual(colours(':root:not([data-theme="light"])'), chosen)
+})

@@ -85,8 +85,9 @@ const blockMath: TokenizerAndRendererExtension = {
   name: 'blockMath',
   level: 'block',
   start(text) {
-    const line = /\n {0,3}(?:\\\[|\$\$)/.exec(text)
-    return line ? line.index + 1 : undefined
+    // Only this paragraph can end here: searching all of the rest for each one takes seconds in a long text.
+    const line = /\n(?: {0,3}(?:\\\[|\$\$)|[ \t]*\n)/.exec(text)
+    return line?.[0].trim() ? line.index + 1 : undefined
   },
   tokenizer(text) {
     const [raw, source] = /^ {0,3}(\\\[[\s\S]+?\\\]|\$\$[\s\S]+?\$\$)[ \t]*(?:\n|$)/.exec(text) ?? []
@@ -101,8 +102,9 @@ const inlineMath: TokenizerAndRendererExtension = {
   start: text => /\\[[(]|\$/.exec(text)?.index,
   tokenizer(text) {
     const display = /^(?:\\\[[\s\S]+?\\\]|\$\$[\s\S]+?\$\$)/.exec(text)?.[0]
-    // Between single dollars stands no space at the edges, and no digit follows: $5 and $6 are prices.
-    const inline = /^(?:\\\([\s\S]+?\\\)|\$(?!\s)(?:\\.|[^\\$\n])+(?<!\s)\$(?!\d))/.exec(text)?.[0]
+    // Between single dollars stands no space at the edges, and no digit follows: $5 and $6 are prices. The second
+    // one may be that of a `$VARIABLE`.
+    const inline = /^(?:\\\([\s\S]+?\\\)|\$(?!\s)(?:\\.|[^\\$\n`])+(?<!\s)\$(?!\d))/.exec(text)?.[0]
     const raw = display ?? inline
     return raw
       ? ({ type: 'inlineMath', raw, source: raw, kind: display ? 'block' : 'inline' } satisfies Formula)

@@ -17,6 +17,8 @@ test('Chinese emphasis, formulas and prices read as they were meant', () => {
     ['** 注意：**后文', 'strong', []],
     ['一件 $5，两件 $10', '.math-inline', []],
     ['价格 $ 5 $ 元', '.math-inline', []],
+    ['把 $HOME/bin 加到 `$PATH` 里', 'code', ['$PATH']],
+    ['套餐是 $20，然后运行 `$ npm test`', 'code', ['$ npm test']],
     ['设 $x$ 与 \\(y\\)', '.math-inline annotation', ['x', 'y']],
     ['结论：\n$$\na^2\n$$\n完', 'div.math-block annotation', ['a^2']],
     ['\\[ b \\]', 'div.math-block annotation', ['b']],
@@ -28,7 +30,7 @@ test('Chinese emphasis, formulas and prices read as they were meant', () => {
     const found = [...draw(text).querySelectorAll(selector)].map(element => element.textContent.trim())
     assert.deepEqual(found, texts, text.slice(0, 40))
   }
-  assert.equal(markdown('前\n$$\n未完').trim(), '<p>前<br>$$<br>未完</p>') // still arriving
+  assert.equal(markdown('前\n$$\n未完').trim(), '<p dir="auto">前<br>$$<br>未完</p>') // still arriving
 })
 
 test('prose keeps all its words, whatever in it looks like markup', () => {
@@ -65,6 +67,13 @@ test('a text that would stop the page shows as its source, and what follows as u
   const many = draw(`$$${'x^2+'.repeat(1_000)}$$\n\n`.repeat(3))
   assert.deepEqual([many.querySelectorAll('.katex').length, many.querySelectorAll('code').length], [1, 2])
   assert.ok(draw('**好** $\\newcommand{\\F}{\\mathbb{R}} x \\in \\F$').querySelector('strong ~ * .mathbb'))
+})
+
+test('a paragraph and a list read from the side on which their language begins', () => {
+  const bubble = document.body.appendChild(draw('שלום עולם\n\n- אחת\n\n  two\n\nHello'))
+  const directions = [...bubble.querySelectorAll('p, li')].map(block => getComputedStyle(block).direction)
+  bubble.remove()
+  assert.deepEqual(directions, ['rtl', 'rtl', 'rtl', 'rtl', 'ltr'])
 })
 
 test('links keep their target as written, or lose one that is not safe', () => {

@@ -125,9 +125,14 @@ function finished(parts: string[]): string[] {
   return result
 }
 
+/** Each reads from the side on which its own language begins. A list is one, with its marks. */
+const directed = ':not(li) > :is(p, h1, h2, h3, h4, h5, h6, ul, ol), td, th'
+
 function complete(box: Element): string {
   typesetFormulas(box)
   linkLocalServices(box)
+  for (const block of box.querySelectorAll(directed))
+    if (!block.hasAttribute('dir')) block.setAttribute('dir', 'auto')
   for (const block of box.querySelectorAll('pre, table')) wrap(block)
   return box.innerHTML
 }

@@ -82,8 +82,9 @@ test('the consent to close the desktop app is spent by one attempt, and a foreig
 })
 
 test('a thread of Claude Code waits for the word that its program has been left, and is taken up once', async () => {
-  const { host, app, isDisabled } = await openPreview({ agent: 'claude', messages: ['你好'] })
-  await app.sees('你好', '#native-history')
+  const { host, app, isDisabled } = await openPreview({ agent: 'claude', messages: ['见[说明](README.md)'] })
+  await app.tap('说明')
+  await app.sees('相对路径需要当前项目目录', '#toast') // the open session's project has another file of that name
   assert.isTrue(isDisabled('#native-open'))
   await app.tap('#native-import-confirm')
   const release = host.hold('POST /native-claude/threads/t1/open')

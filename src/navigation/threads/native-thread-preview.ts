@@ -41,7 +41,7 @@ export function previewThread(thread: NativeThread, agent: AgentKind, back: () =
   function messageView({ id, fromUser, text, truncated }: ThreadMessage) {
     return html`<article class="message ${fromUser ? 'user' : 'assistant'}" data-id=${id}>
       <div class="label">${fromUser ? '你' : html`${icon(`agent-${agent}`)}${agentName({ agent })}`}</div>
-      <div class="bubble" ?hidden=${!text} ${asMarkdown(text)}></div>
+      <div class="bubble" data-writer=${thread.sessionId ?? thread.id} ?hidden=${!text} ${asMarkdown(text)}></div>
       ${text ? nothing : icon('image')}
       ${truncated ? html`<p class="note">内容已截断</p>` : nothing}
     </article>`

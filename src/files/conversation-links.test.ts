@@ -7,13 +7,16 @@ test('each kind of link finds its way; without a native part a local service is 
   const links = ['https://example.com/a', 'http://localhost:3000/b', 'mailto:a@example.com', '/var/log/acme']
   const { app } = await openLinks(links)
   const opened: unknown[] = []
-  app.window.open = address => {
-    opened.push(address)
+  app.window.open = (address, _target, features) => {
+    opened.push([address, features])
     return null
   }
   for (const link of links) await app.tap(`[href="${link}"]`)
 
-  assert.deepEqual(opened, links.slice(0, 2))
+  assert.deepEqual(
+    opened,
+    links.slice(0, 2).map(link => [link, 'noopener,noreferrer']),
+  )
   assert.equal(app.find('#toast').textContent, '暂不支持此链接类型')
   await app.sees('error.log', '#file-list')
   assert.equal(app.text('#modal-title'), '临时目录')

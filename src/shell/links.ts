@@ -21,7 +21,7 @@ export function openOutside(address: string): boolean {
   const url = /^(?:https?:)?\/\//i.test(address) ? parsedAddress(address, location.href) : null
   if (!url || !/^https?:$/.test(url.protocol)) return false
   if (globalThis.Native?.openBrowser) globalThis.Native.openBrowser(url.href)
-  else open(url.href, '_blank', 'noopener')
+  else open(url.href, '_blank', 'noopener,noreferrer')
   return true
 }
 

@@ -45,6 +45,9 @@ test('a long folder comes page by page, and the way back from a file leads to it
   await app.tap('刷新')
   await app.sees('空目录')
   assert.equal(app.find('#file-crumbs').textContent?.replace(/\s/g, ''), '项目/tmp')
+
+  for (const name of ['项目', 'damaged', '统计.xlsx', '#rich-back']) await app.tap(name)
+  await app.sees('统计.xlsx', '#file-list')
 })
 
 test('a long press begins a selection of at most 100 files, which is shared and downloaded', async () => {

@@ -34,10 +34,7 @@ export async function openFile(browser: FileBrowser, entry: FileEntry, toListing
   const back = browser.linked ? undefined : () => toListing()
   const open = (other: FileEntry) => void openFile(browser, other, toListing)
   const preview = previewName.test(entry.name)
-  const read = async () => {
-    const reply = await readFile(browser, entry.path, preview)
-    return { ...reply, name: reply.name ?? entry.name }
-  }
+  const read = async () => ({ ...(await readFile(browser, entry.path, preview)), name: entry.name })
 
   // The gallery's frame stands from the start: the dialog keeps its size from one picture to the next.
   let gallery = imageName(entry.name) ? showGallery(page, browser, entry, { open, back }) : undefined
@@ -54,7 +51,8 @@ export async function openFile(browser: FileBrowser, entry: FileEntry, toListing
 
   reviseEntry(browser, entry.path, file)
   if (file.kind === 'directory') toListing(entry.path)
-  else if (preview) await (file.format === 'pdf' ? openPdfReader(file) : openRichDocument(file, read))
+  else if (preview && file.format === 'pdf') await openPdfReader(file, { onClose: back })
+  else if (preview) await openRichDocument(file, read, { onClose: back })
   else if (file.kind === 'text') openText(browser, entry, file, back)
   else if (file.kind === 'image' && file.dataUrl?.startsWith('data:image/')) {
     gallery ??= showGallery(page, browser, entry, { open, back })

@@ -51,7 +51,7 @@ const shop: Record<string, Content> = {
   'damaged/零件.igs': '不是模型',
   'damaged/零件.brep': '不是模型',
   'damaged/零件.stl': '',
-  'damaged/零件.obj': '# 没有几何体\n',
+  'damaged/零件.obj': 'v 0 0 0\nv 1 1 1\n',
   'logs/access.log': texts.accessLog,
   'logs/core.dump': binary,
   'models/齿轮.stl': gearStl,

@@ -22,6 +22,8 @@ import { limitTriangles } from './mesh-limit'
 const extent = 4
 const fitMargin = 1.12
 
+export const noGeometry = '模型没有可显示的几何体'
+
 /**
  * Puts the parts of a model into a lit scene that the user can turn. It is drawn only when something changes.
  */
@@ -94,7 +96,7 @@ function webGlRenderer(): WebGLRenderer {
 function centre(model: Group): number {
   const box = new Box3().setFromObject(model)
   const size = box.getSize(new Vector3())
-  if (box.isEmpty() || !Number.isFinite(size.length())) throw new Error('模型没有可显示的几何体')
+  if (box.isEmpty() || !Number.isFinite(size.length())) throw new Error(noGeometry)
   const scale = extent / Math.max(size.x, size.y, size.z, 1e-9)
   model.scale.setScalar(scale)
   model.position.copy(box.getCenter(new Vector3()).multiplyScalar(-scale))

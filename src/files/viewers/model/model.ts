@@ -6,6 +6,7 @@ import {
   Mesh,
   type MeshPhongMaterial,
   MeshStandardMaterial,
+  Points,
 } from 'three'
 import { OBJLoader } from 'three/addons/loaders/OBJLoader.js'
 import { STLLoader } from 'three/addons/loaders/STLLoader.js'
@@ -13,7 +14,7 @@ import type { MeshDocument } from '../../../shell/types'
 import type { RichView } from '../rich-view'
 import type { StepWorkerReply, StepWorkerRequest } from './mesh-import'
 import { limitTriangles, trianglesOf } from './mesh-limit'
-import { mountModel } from './model-scene'
+import { mountModel, noGeometry } from './model-scene'
 
 const baseColour = '#83A8BF'
 
@@ -43,6 +44,7 @@ export function showMeshes(view: RichView, model: MeshDocument): void {
 /** The colours of an OBJ stand in another file. Without it the loader paints all white, like the light ground. */
 function objModel(file: Uint8Array): Group {
   const model = new OBJLoader().parse(new TextDecoder().decode(file))
+  if (model.children.every(part => part instanceof Points)) throw new Error(noGeometry) // dots too small to be seen
   for (const material of (model.children as Mesh[]).flatMap(part => part.material) as MeshPhongMaterial[]) {
     if (!material.vertexColors) material.color.set(baseColour)
     material.side = DoubleSide

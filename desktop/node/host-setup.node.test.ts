@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { lstatSync, readdirSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  lstatSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -24,8 +33,10 @@ const tokenFile = '.local/share/vantle-agent/data/access-token'
 test('detect finds the tools where the login shell would, and its logs are short and hold no token', async () => {
   const host = scratchHost()
   host.write(tokenFile, 'very-secret\n')
-  host.standIn('login', `echo 'Last login: today'; echo PATH=${host.folder}/nvm`)
-  host.standIn('node', 'echo v22.1.0', join(host.folder, 'nvm'))
+  const nvm = join(host.folder, 'nvm')
+  host.standIn('login', `echo 'Last login: today'; echo PATH=${nvm}; echo ${nvm}/python3`)
+  host.standIn('node', 'echo v22.1.0', nvm)
+  renameSync(join(host.bin, 'python3'), join(nvm, 'python3'))
   host.standIn('codex', 'echo codex-cli 0.30.1 very-secret', join(host.home, '.local/bin'))
   host.standIn('claude', `cat '${host.write('long', '长'.repeat(50_000))}'; echo last words; exit 1`)
   host.standIn('tmux', 'cat; echo tmux 3.4')
@@ -48,6 +59,41 @@ test('detect finds the tools where the login shell would, and its logs are short
   expect(Buffer.byteLength(long)).toBeLessThanOrEqual(64 * 1024)
   expect(long).toMatch(/last words$/)
   expect(JSON.stringify(report)).not.toContain('very-secret')
+})
+
+test.runIf(process.platform === 'linux')(
+  'an agent that the login shell begins ends with it, and no other',
+  async () => {
+    const host = scratchHost(['python3', 'ssh-agent'])
+    const socketIn = (said: string) => /SSH_AUTH_SOCK=([^;]+)/.exec(said)![1]!
+    const own = execFileSync('ssh-agent', { encoding: 'utf8' })
+    onTestFinished(() => void process.kill(Number(/PID=(\d+)/.exec(own)![1])))
+    host.standIn('login', `ssh-agent >'${host.home}/begun'; echo PATH=`)
+    await host.setup('github-status')
+    await expect.poll(() => existsSync(socketIn(host.read('begun'))), { timeout: 10_000 }).toBe(false)
+    expect(existsSync(socketIn(own))).toBe(true)
+  },
+)
+
+test.runIf(process.platform === 'linux')('a full disk stops only what needs room, and is named', async () => {
+  const host = scratchHost()
+  const full = 'def full(*_): raise OSError(28, os.strerror(28))'
+  const script = host.write(
+    'full.py',
+    `import os, sys, tempfile\n${full}\ntempfile.gettempdir = os.fsync = full`,
+  )
+  host.standIn(
+    'python3',
+    `exec '${findPython()}' -c 'exec(open("${script}").read()); exec(sys.stdin.read())'`,
+  )
+  host.standIn('tmux', 'echo tmux 3.4')
+  expect((await host.setup('detect')).tools?.tmux).toEqual({ installed: true, version: '3.4' })
+  const options = { history: 5000, mouse: true, status: false, prefix: 'C-a' }
+  expect(await host.setup('configure-tmux', options)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('磁盘已满'),
+  })
+  expect(readdirSync(host.home)).toEqual(['full.py'])
 })
 
 test.runIf(process.platform === 'linux')('performance is read from /proc', async () => {

@@ -21,6 +21,8 @@ export interface SetupHost {
   /** Native Windows. Behind WSL there is a Linux. */
   windows: boolean
   connector?: ConnectorPackage
+  /** Where only the login shell finds Python: its command, once it is known. */
+  python?: string
 }
 
 export interface ConnectorPackage {
@@ -45,6 +47,15 @@ const pythonLimit = 15 * 60_000
 const scriptFolder = join(import.meta.dirname, 'host_setup')
 const provisioning = join(import.meta.dirname, '../../src/servers/provisioning')
 
+/** An old Python needs a locale to know any letter outside ASCII, and a command over SSH often has none. */
+const python3 = 'env LC_CTYPE=C.UTF-8 python3'
+
+/** In the words of Linux, of Node, of Python and of a Chinese system. */
+const fullDisk =
+  /No space left on device|ENOSPC|Disk quota exceeded|No usable temporary directory|设备上没有空间|超出磁盘限额/
+
+type Progress = (percent: number, label: string) => void
+
 /**
  * Has the server carry out one action. A refusal or a failure there is a reply without `ok`; only a lost
  * line rejects, and then nobody knows how far the action has come.
@@ -53,7 +64,18 @@ export async function runHostSetup(
   host: SetupHost,
   action: SetupAction,
   body: object,
-  progress: (percent: number, label: string) => void,
+  progress: Progress,
+): Promise<MachineReply> {
+  const reply = await carryOut(host, action, body, progress)
+  const lacksSpace = !reply.ok && reply.logs?.some(({ output }) => fullDisk.test(output ?? ''))
+  return lacksSpace ? { ...reply, error: '服务器的磁盘已满，请先清理出空间再试' } : reply
+}
+
+async function carryOut(
+  host: SetupHost,
+  action: SetupAction,
+  body: object,
+  progress: Progress,
 ): Promise<MachineReply> {
   if (action === 'install' && 'tool' in body && body.tool === 'python' && !host.windows) {
     return installPython(host.exec)
@@ -64,8 +86,13 @@ export async function runHostSetup(
     Object.assign(heard, message)
     if (message.progress) progress(message.progress.percent, message.progress.label)
   })
-  const command = host.windows ? 'python -' : 'python3 -'
-  const log = await logged(host.exec, command, program(host.windows, { ...body, action, _bundle }), listen)
+  const script = program(host.windows, { ...body, action, _bundle })
+  const run = (python: string) => logged(host.exec, `${python} -`, script, listen)
+  let log = await run(host.windows ? 'python' : (host.python ?? python3))
+  if (!host.windows && log.exitCode === 127) {
+    host.python = await loginPython(host.exec)
+    if (host.python) log = await run(host.python)
+  }
   if (heard.reply) return heard.reply
   if (heard.started) return { ok: false, error: '远端脚本中途结束，结果未知；请重新检测', logs: [log] }
   // Windows has no one status for a missing program: cmd, PowerShell and the Store's stand-in all differ.
@@ -115,6 +142,13 @@ function messageReader(hear: (message: Message) => void): (text: string) => void
       line = next
     }
   }
+}
+
+/** The command of a Python that the user's login shell finds, and a bare command doesn't. */
+async function loginPython(exec: Exec): Promise<string | undefined> {
+  const { stdout } = await exec('sh -s', `"$SHELL" -ilc 'command -v python3' </dev/null\n`)
+  const path = lastLine(stdout)
+  return /^\/[^']+$/.test(path) ? python3.replace('python3', `'${path}'`) : undefined
 }
 
 async function installPython(exec: Exec): Promise<MachineReply> {

@@ -39,7 +39,9 @@ export function scratchHost(real = ['python3']) {
 
   const exec: Exec = (command, input, onOutput) =>
     new Promise(resolve => {
-      const env = { HOME: home, PATH: bin, SHELL: join(bin, 'login'), LANG: 'C.UTF-8' }
+      // No locale, as over most SSH connections; and no newer Python makes up for that.
+      const strict = { PYTHONUTF8: '0', PYTHONCOERCECLOCALE: '0' }
+      const env = { HOME: home, PATH: bin, SHELL: join(bin, 'login'), ...strict }
       const child = spawn('/bin/sh', ['-c', `printf 'Welcome!'; ${command}`], { env, cwd: home })
       const said = { stdout: '', stderr: '' }
       child.stdout.setEncoding('utf8').on('data', text => {

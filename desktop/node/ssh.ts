@@ -92,6 +92,7 @@ export async function logIn(login: Login, connector?: ConnectorPackage): Promise
     if (socket.destroyed) hangUp(channel)
   }
 
+  const host = { exec, windows, connector }
   return {
     closed: line.closed,
     close: line.close,
@@ -127,7 +128,7 @@ export async function logIn(login: Login, connector?: ConnectorPackage): Promise
       ? { tmuxSessions: async () => null, stopTmux: async () => {} }
       : tmuxCommands(script => exec('sh -s', script))),
     ...sftpOf(line),
-    setup: (action, body, progress) => runHostSetup({ exec, windows, connector }, action, body, progress),
+    setup: (action, body, progress) => runHostSetup(host, action, body, progress),
   }
 }
 

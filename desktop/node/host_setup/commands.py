@@ -57,12 +57,14 @@ def attempt(command, timeout=60, private_output=False, shown=None):
     return outcome
 
 
-def execute(command, timeout):
+def execute(command, timeout, program=None):
+    """`program` is what runs where the command's first word is only the name that it gets."""
     # Files, not pipes: a daemon that the command leaves behind would keep a pipe open for ever.
-    with tempfile.TemporaryFile() as output, tempfile.TemporaryFile() as errors:
+    with output_file() as output, output_file() as errors:
         try:
             process = subprocess.Popen(
-                command, stdin=subprocess.DEVNULL, stdout=output, stderr=errors, start_new_session=True)
+                command, executable=program, stdin=subprocess.DEVNULL, stdout=output, stderr=errors,
+                start_new_session=True)
         except OSError as error:
             return Outcome(None, '', f'无法运行 {command[0]}：{error.strerror}')
         try:
@@ -79,16 +81,11 @@ def execute(command, timeout):
         return Outcome(code, decoded(output.read()), decoded(errors.read()) + overdue)
 
 
-def enter_login_environment():
-    """SSH gives a bare one. The user's own tools, and their settings, lie where their login shell would look."""
-    if on_windows():
-        separator, more = ';', [HOME / '.local', HOME / '.local' / 'bin']
-    else:
-        # Interactive too, because that is where nvm and its kind set themselves up.
-        shell = execute([os.environ.get('SHELL', '/bin/sh'), '-i', '-l', '-c', 'env'], 5)
-        separator, more = ':', [HOME / '.local' / 'bin'] + re.findall(r'^PATH=(.+)$', shell.output, re.M)
-        os.environ.update(re.findall(r'^(CODEX_HOME|XDG_CONFIG_HOME)=(.+)$', shell.output, re.M))
-    os.environ['PATH'] = separator.join(str(part) for part in [os.environ.get('PATH')] + more if part)
+def output_file():
+    # In memory where that can be: one asks most about a host whose disk is full.
+    with contextlib.suppress(OSError):
+        return tempfile.TemporaryFile(dir='/dev/shm')
+    return tempfile.TemporaryFile()
 
 
 def note(text):

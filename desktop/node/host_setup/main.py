@@ -15,7 +15,8 @@ def main(encoded_body):
     emit(started=True)
     try:
         body = json.loads(base64.b64decode(encoded_body).decode('utf-8'))
-        enter_login_environment()
+        if body['action'] != 'performance':  # /proc is the same to everybody
+            enter_login_environment()
         reply = dispatch(body)
     except SetupError as error:
         reply = {'ok': False, 'error': str(error)}

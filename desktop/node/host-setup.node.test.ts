@@ -257,7 +257,7 @@ function dockerHost() {
   const host = scratchHost()
   const file = host.write('shop/compose.yaml', 'services:\r\n  web: {}\r\n')
   const container = ['c0ffee', 'shop-web-1', 'nginx', 'running', 'Up 2 hours', '']
-  const row = [...container, 'shop', 'web', '/srv/shop', '/srv/shop/a.env,/srv/b.env']
+  const row = [...container, 'shop', 'web', '/srv/shop', '/srv/shop/a.env,/srv/b.env', 'False']
   const script = `case "$*" in
     --version | info*) echo 27.3.1;;
     ps*) echo '${row.join('\t')}';;
@@ -329,12 +329,42 @@ test('a project is not deployed without the settings that it was started with', 
     const { message, error } = await docker({
       operation: 'project',
       project: 'shop',
-      service: '',
+      service: 'web',
       verb: 'up',
     })
     expect(message ?? error ?? '').toContain(tells)
     expect(host.calls(/ (up|start)\b/)[0]?.match(/ (up|start)\b/)?.[1], says).toBe(does)
   }
+})
+
+test('what a stop has ended is started again, and a job that is done is not', async () => {
+  const { host, script, docker } = dockerHost()
+  const folder = host.folder
+  const rows = (state: string) =>
+    [
+      ['worker', '', '', state, '', '', 'shop', 'worker', '/srv/shop', '', 'False'],
+      ['job', '', '', 'exited', '', '', 'shop', 'reset-db', '/srv/shop', '', 'False'],
+    ].map(row => `echo '${row.join('\t')}'`)
+  host.standIn(
+    'docker',
+    `case "$*" in
+      ps*) if [ -e ${folder}/ended ]; then ${rows('exited').join(';')}; else ${rows('running').join(';')}; fi;;
+      *'shop stop') echo 'worker 12:00' >${folder}/ended;;
+      events*) echo worker;;
+      inspect*worker*) cat ${folder}/ended;;
+      *) ${script.replace(/ ps\*.*/, '')};;
+    esac`,
+  )
+  const project = { operation: 'project', project: 'shop', service: '' }
+  const driven = async (verb: string) => {
+    expect(await docker({ ...project, verb })).toMatchObject({ ok: true })
+    return host.calls(/ (start|restart|up)\b/).map(call => call.replace(/--file .* up/, 'up'))
+  }
+  await driven('stop')
+  expect((await driven('up')).at(-1)).toBe('docker start worker')
+  expect(await driven('restart')).toEqual(['docker compose --project-name shop restart -- worker'])
+  writeFileSync(join(folder, 'ended'), 'worker 13:00') // it has run since, and ended by itself
+  expect((await driven('up')).at(-1)).toMatch(/up --detach$/)
 })
 
 test('an ordinary user goes through sudo where it must be, and is refused without it', async () => {

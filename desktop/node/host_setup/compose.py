@@ -34,22 +34,25 @@ def drive_project(docker, project, body):
     service = body.get('service')
     verb = checked_verb(body, 'up', 'stop', 'restart', *([] if service else ['down']))
     require(not service or service in compose_detail(docker, project)['services'], '此编排没有这个服务')
+    named = [service] if service else []
     reply = {'ok': True}
     if verb == 'up':
-        missing = deploy_project(docker, project, service)
-        if missing:
-            reply['message'] = f'没有重新部署，只按原样启动了现有容器。{missing}'
+        reply['message'] = deploy_project(docker, project, named)
+    elif verb == 'stop':
+        words = compose_by_name(project, 'stop', named)
+        reply['message'] = stop_containers(docker, words, f'label=com.docker.compose.project={project["Name"]}')
     else:
-        drive_containers(docker, project, verb, service)
+        at_work = named if service or verb == 'down' else services_at_work(docker, project)
+        docker.run(compose_by_name(project, verb, at_work), 900)
     reply['docker'] = docker.report()
     if verb != 'down':
         reply['composeDetail'] = compose_detail(docker, project)
     return reply
 
 
-def deploy_project(docker, project, service):
-    """Deploys a project as it was started. What it lacks for that is returned, and its containers only started:
-    Compose would make them anew with blank values, and so without their passwords and their data."""
+def deploy_project(docker, project, named):
+    """Deploys a project, or one service, as it was started. What it lacks for that is told, and its containers only
+    started: Compose would make them anew with blank values, and so without their passwords and their data."""
     containers = project_containers(docker, project)
     require(containers, '编排已没有容器，请刷新 Docker 状态')
     if not on_windows():
@@ -58,12 +61,26 @@ def deploy_project(docker, project, service):
     check = attempt(docker.command + words + ['config', '--quiet'], 60)
     missing = missing_settings(check.errors, containers)
     if missing:
-        known = [row['Service'] for row in containers]
-        require(not service or service in known, f'没有部署，此服务还没有容器。{missing}')
-        drive_containers(docker, project, 'start', service)
-        return missing
+        own = [row['ID'] for row in containers if row['Service'] in named and row['OneOff'] != 'True']
+        require(own or not named, f'没有部署，此服务还没有容器。{missing}')
+        if start_containers(docker, own or stopped_containers(docker, containers)):
+            return f'没有重新部署，只按原样启动了现有容器。{missing}'
+        return f'没有重新部署，现有容器保持原样。{missing}'
     require(check.code == 0, f'没有部署，Compose 文件未通过检查：{last_line(check.errors)[:300]}')
-    docker.run(words + ['up', '--detach'] + service_words(service), 900)
+    docker.run(words + ['up', '--detach'] + service_words(named), 900)
+    if not named:
+        # Compose leaves those of a profile alone, unless the profile is named again.
+        start_containers(docker, stopped_containers(docker, project_containers(docker, project)))
+    return ''
+
+
+def services_at_work(docker, project):
+    """Those to restart, with what our stop has ended. Compose itself would also start each job that is done."""
+    containers = project_containers(docker, project)
+    stopped = stopped_containers(docker, containers)
+    services = {row['Service'] for row in containers if row['State'] == 'running' or row['ID'] in stopped}
+    require(services, '没有正在运行的容器，请使用“部署 / 启动”')
+    return sorted(services)
 
 
 def missing_settings(warnings, containers):
@@ -77,13 +94,13 @@ def missing_settings(warnings, containers):
         return f'缺少变量 {"、".join(dict.fromkeys(names))}，请写入 {place} 后再部署'
 
 
-def drive_containers(docker, project, verb, service):
+def compose_by_name(project, verb, services):
     """By name alone, so that a project whose file is broken or gone can still be stopped."""
-    docker.run(['compose', '--project-name', project['Name'], verb] + service_words(service), 900)
+    return ['compose', '--project-name', project['Name'], verb] + service_words(services)
 
 
-def service_words(service):
-    return ['--', service] if service else []
+def service_words(services):
+    return ['--'] + services if services else []
 
 
 def compose_projects(docker):

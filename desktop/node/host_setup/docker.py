@@ -15,11 +15,13 @@ CONTAINER_COLUMNS = {
     'Service': '.Label "com.docker.compose.service"',
     'Folder': '.Label "com.docker.compose.project.working_dir"',
     'EnvFiles': '.Label "com.docker.compose.project.environment_file"',
+    'OneOff': '.Label "com.docker.compose.oneoff"',
 }
 
 
 def docker_manage(body):
     operation = body.get('operation') or 'list'
+    message = ''
     docker = Docker()
     if operation in ('project-detail', 'project', 'read', 'save'):
         return compose_manage(docker, operation, body)
@@ -27,7 +29,10 @@ def docker_manage(body):
         verb = checked_verb(body, 'start', 'stop', 'restart')
         known = [row['ID'] for row in docker.containers()]
         require(body.get('target') in known, '容器不存在，请刷新 Docker 状态')
-        docker.run([verb, body['target']], 120)
+        if verb == 'stop':
+            message = stop_containers(docker, [verb, body['target']], f'container={body["target"]}')
+        else:
+            docker.run([verb, body['target']], 120)
     elif operation == 'daemon':
         command = as_root(service_command(checked_verb(body, 'start', 'stop', 'restart')))
         if command[-3:-1] == ['systemctl', 'stop']:
@@ -43,7 +48,7 @@ def docker_manage(body):
             return {'ok': False, 'error': str(error), 'docker': Docker().report()}
     else:
         require(operation == 'list', 'Docker 操作无效')
-    return {'ok': True, 'docker': docker.report()}
+    return {'ok': True, 'message': message, 'docker': docker.report()}
 
 
 def docker_status():

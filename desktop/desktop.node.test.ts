@@ -124,7 +124,7 @@ test('the app is paired from the start, sends and fetches files, and meets the c
 })
 
 test('a terminal on a real server outlives a reload and a broken line, and the server a new start', async () => {
-  const sshd = await startOpenSsh()
+  const sshd = await startOpenSsh({ config: ['AcceptEnv LANG'] })
   onTestFinished(sshd.stop)
   const page = await open(app.desktop)
   const form = JSON.stringify({ name: '真实', ...sshd.form })
@@ -189,7 +189,7 @@ test('a terminal on a real server outlives a reload and a broken line, and the s
 test('a newcomer without any server gets to an answer and to a terminal, and a deleted server leaves nothing', async () => {
   const data = fs.mkdtempSync(join(tmpdir(), 'vantle-data-'))
   fs.writeFileSync(join(data, 'active-server.json'), '"practice"') // what a look at the practice servers has left
-  const sshd = await startOpenSsh()
+  const sshd = await startOpenSsh({ config: ['AcceptEnv LANG'] })
   let own = await npmStart(data, undefined, 'desktop')
   onTestFinished(async () => {
     await Promise.all([own.stop(), sshd.stop()])

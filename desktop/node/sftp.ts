@@ -5,6 +5,7 @@ import { Failure, lineFailure } from '../core/failure'
 import { legible } from '../core/families/ssh-files'
 import type { FileFacts, Machine, MachineFiles } from '../core/platform'
 import type { Line } from './ssh-line'
+import type { OpenSession } from './ssh-sessions'
 
 /** Of one folder. A server that never ends its list would fill the memory. */
 const mostEntries = 200_000
@@ -36,13 +37,16 @@ export function missingAsNull(error: Failure): null {
 }
 
 /** The files of a server, over one SFTP channel: OpenSSH allows a login only ten of all kinds. */
-export function sftpOf(line: Line): Pick<Machine, 'files' | 'authorize'> {
+export function sftpOf(line: Line, session: OpenSession): Pick<Machine, 'files' | 'authorize'> {
   let channel: Promise<SFTPWrapper> | undefined
 
   async function open(): Promise<SFTPWrapper> {
     const forget = () => (channel = undefined)
     try {
-      const sftp = await line.ask<SFTPWrapper>(done => line.client.sftp(done))
+      const sftp = await session<SFTPWrapper, SFTPWrapper>(
+        (client, opened) => client.sftp(opened),
+        (sftp, done) => done(null, sftp),
+      )
       return sftp.on('close', forget).on('error', forget)
     } catch (error) {
       forget()

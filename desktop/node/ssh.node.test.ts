@@ -32,8 +32,8 @@ function startCore() {
   return { core, page: corePage(core), written }
 }
 
-async function onOpenSsh() {
-  const sshd = await startOpenSsh()
+async function onOpenSsh(options?: Parameters<typeof startOpenSsh>[0]) {
+  const sshd = await startOpenSsh(options)
   onTestFinished(sshd.stop)
   const { core, page } = startCore()
   const id = await page.save(sshd.form)
@@ -49,7 +49,7 @@ async function serve(answer: RequestListener): Promise<number> {
 }
 
 test('a shell speaks Chinese, follows the window, outlives a flood and says when it has ended', async () => {
-  const { sshd, page, id } = await onOpenSsh()
+  const { sshd, page, id } = await onOpenSsh({ config: ['AcceptEnv LANG'] })
   assert.equal((await page.call('profiles', 'list', {})).profiles[0]?.fingerprint, sshd.fingerprint())
   const shell = await page.terminal(id)
   page.command('sshResize', shell.id, 77, 21)
@@ -70,7 +70,7 @@ test('a shell speaks Chinese, follows the window, outlives a flood and says when
 })
 
 test('when the network breaks, a kept terminal comes back into its tmux, and another says that it is lost', async () => {
-  const { sshd, page, id } = await onOpenSsh()
+  const { sshd, page, id } = await onOpenSsh({ config: ['AcceptEnv LANG'] })
   const names = (list: unknown) => (list as TmuxList).sessions.map(({ name, target }) => `${name} ${target}`)
   assert.deepEqual(await page.call('sshTmux', id, 'list', ''), { installed: true, sessions: [] })
   const [kept, plain] = [await page.terminal(id), await page.terminal(id)]

@@ -1,41 +1,37 @@
 import type { Socket } from 'node:net'
-import type { ClientChannel } from 'ssh2'
+import type { Client, ClientCallback, ClientChannel } from 'ssh2'
 import { Failure, lineFailure } from '../core/failure'
 import type { Login, Machine, Shell, ShellOptions } from '../core/platform'
 import { type ConnectorPackage, type Exec, longestOutput, runHostSetup } from './host-setup'
 import { listen, request } from './network'
 import { sftpOf } from './sftp'
 import { openLine } from './ssh-line'
+import { sessionsOf } from './ssh-sessions'
 import { attachCommand, tmuxCommands } from './tmux-commands'
-
-/** Without these two, tmux draws Chinese as underscores. */
-const [term, env] = ['xterm-256color', { LANG: 'C.UTF-8' }]
 
 /** Logs in on a real server. `connector` is the package that a deploy may install. */
 export async function logIn(login: Login, connector?: ConnectorPackage): Promise<Machine> {
   const line = await openLine(login)
   const { client } = line
+  const open = sessionsOf(login, line)
+  /** Most servers that come from a distribution take it, and OpenSSH's own defaults don't. */
+  let env: Record<string, string> | undefined = { LANG: 'C.UTF-8' }
   const windows = login.system === 'windows'
   const wsl = login.system === 'wsl' ? `wsl.exe -d ${login.wslDistribution}` : ''
 
-  /** `use` is called before any of the channel's events can come. */
-  function session<T>(
-    open: (opened: (error: Error | undefined, channel: ClientChannel) => void) => void,
-    use: (channel: ClientChannel, done: (error: Error | null, value?: T) => void) => void,
-  ): Promise<T> {
-    return line.ask<T>(done =>
-      open((error, channel) => {
-        if (error) return done(sessionFailure(error))
-        // Piece by piece, a character that two packets share would break.
-        for (const stream of [channel, channel.stderr]) stream.setEncoding('utf8').on('error', () => {})
-        use(channel, done)
-      }),
-    )
-  }
+  const session = <T>(
+    start: (client: Client, opened: ClientCallback) => void,
+    use: (channel: ClientChannel, done: (error?: Error | null, value?: T) => void) => void,
+  ) =>
+    open<ClientChannel, T>(start, (channel, done) => {
+      // Piece by piece, a character that two packets share would break.
+      for (const stream of [channel, channel.stderr]) stream.setEncoding('utf8').on('error', () => {})
+      use(channel, done)
+    })
 
   const exec: Exec = (command, input, onOutput) =>
     session(
-      opened => client.exec(wsl ? `${wsl} -- ${command}` : command, opened),
+      (client, opened) => client.exec(wsl ? `${wsl} -- ${command}` : command, opened),
       (channel, done) => {
         const output = { stdout: '', stderr: '' }
         const keep = (name: keyof typeof output) => (text: string) => {
@@ -53,11 +49,12 @@ export async function logIn(login: Login, connector?: ConnectorPackage): Promise
       },
     )
 
-  function shell({ columns: cols, rows, tmux, cli, output, ended }: ShellOptions): Promise<Shell> {
+  async function shell(options: ShellOptions): Promise<Shell> {
+    const { columns: cols, rows, tmux, cli, output, ended } = options
     if (cli) throw new Failure('此客户端暂不支持 Windows CLI 视图')
-    const pty = { term, cols, rows }
-    return session(
-      opened =>
+    const pty = { term: 'xterm-256color', cols, rows }
+    return session<Shell>(
+      (client, opened) =>
         wsl ? client.exec(`${wsl} --cd ~`, { pty, env }, opened) : client.shell(pty, { env }, opened),
       (channel, done) => {
         let exited = false
@@ -70,8 +67,21 @@ export async function logIn(login: Login, connector?: ConnectorPackage): Promise
           close: () => channel.close(),
         })
       },
-    )
+    ).catch(async error => {
+      if (error.code !== 'NoEnvironment') throw error
+      env = undefined
+      await ping() // until then, the refused session may count as open
+      return shell(options)
+    })
   }
+
+  // ssh2 has no ping. To give up a port that was never taken is one round trip, and opens nothing.
+  const ping = () =>
+    line.ask(done =>
+      client.unforwardIn('127.0.0.1', 1, error =>
+        done(/No response/.test(error?.message ?? '') ? lineFailure('connection') : null),
+      ),
+    )
 
   async function tunnel(host: string, port: number): Promise<ClientChannel> {
     const channel = await line
@@ -96,13 +106,7 @@ export async function logIn(login: Login, connector?: ConnectorPackage): Promise
   return {
     closed: line.closed,
     close: line.close,
-    // ssh2 has no ping. To give up a port that was never taken is one round trip, and opens nothing.
-    ping: () =>
-      line.ask(done =>
-        client.unforwardIn('127.0.0.1', 1, error =>
-          done(/No response/.test(error?.message ?? '') ? lineFailure('connection') : null),
-        ),
-      ),
+    ping,
 
     async request(port, asked) {
       const channel = await tunnel('127.0.0.1', port)
@@ -127,7 +131,7 @@ export async function logIn(login: Login, connector?: ConnectorPackage): Promise
     ...(windows
       ? { tmuxSessions: async () => null, stopTmux: async () => {} }
       : tmuxCommands(script => exec('sh -s', script))),
-    ...sftpOf(line),
+    ...sftpOf(line, open),
     setup: (action, body, progress) => runHostSetup(host, action, body, progress),
   }
 }
@@ -135,9 +139,4 @@ export async function logIn(login: Login, connector?: ConnectorPackage): Promise
 /** A channel is freed only when what it still holds has been read. */
 function hangUp(channel: ClientChannel): void {
   channel.unpipe().resume().close()
-}
-
-function sessionFailure(error: Error): Failure {
-  if (/No response/.test(error.message)) return lineFailure('connection')
-  return new Failure('服务器拒绝打开新的会话，请先关闭一个终端，或检查 SSH 配置', 'SessionRefused')
 }

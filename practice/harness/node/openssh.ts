@@ -1,6 +1,6 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { connect, type Socket } from 'node:net'
 import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
@@ -11,6 +11,10 @@ import type { ProfileForm } from '../../../src/shell/bridge'
 
 const programs = ['sh', 'bash', 'cat', 'env', 'head', 'id', 'sleep', 'stty', 'tmux', 'uname', 'yes']
 
+const sftpServer = ['/usr/lib/openssh', '/usr/lib/ssh', '/usr/libexec/openssh', '/usr/libexec']
+  .map(folder => join(folder, 'sftp-server'))
+  .find(existsSync)
+
 export const throwawayKey = () => ssh2.utils.generateKeyPairSync('ecdsa', { bits: 256 })
 
 /** A port that was free a moment ago. */
@@ -20,11 +24,22 @@ export async function freePort(wanted = 0): Promise<number> {
   return port
 }
 
+interface SshdOptions {
+  /** Lines of `sshd_config`. They count before our own: `['MaxSessions 10', 'AcceptEnv LANG']`. */
+  config?: string[]
+  /** The login shell, by its name or path, in place of this user's own: "fish". */
+  shell?: string
+}
+
 /**
  * A real OpenSSH server for this user, with throwaway keys and a home folder of its own. Commands find only a few
  * programs. It is reached through a relay, which plays the network.
+ *
+ * It is as unkind as a hardened server: it takes no environment, and only two sessions on one connection. Everything
+ * runs in the login shell, SFTP too, so what `.bashrc` in `home` prints or waits for is in the way. With
+ * `ForceCommand` among the `config`, a login gets that alone, be it a menu or a refusal.
  */
-export async function startOpenSsh() {
+export async function startOpenSsh({ config = [], shell }: SshdOptions = {}) {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'sshd-')))
   const [home, bin, hostKey] = [join(folder, 'home'), join(folder, 'bin'), join(folder, 'host-key')]
   const clientKey = throwawayKey()
@@ -37,11 +52,18 @@ export async function startOpenSsh() {
   // Remote setup also looks where a login shell would, and /etc/profile leads to the real package manager.
   for (const name of ['.profile', '.zprofile']) writeFileSync(join(home, name), `export PATH=${bin}\n`)
   if (process.getuid?.() === 0) mkdirSync('/run/sshd', { recursive: true })
+  if (shell) {
+    writeFileSync(join(folder, 'shell'), shellScript(findProgram(shell) ?? shell), { mode: 0o755 })
+    mkdirSync(join(home, '.config/fish'), { recursive: true }) // fish has its own word on the PATH
+    writeFileSync(join(home, '.config/fish/config.fish'), `set -gx PATH ${bin}\n`)
+  }
 
   const port = await freePort()
   writeFileSync(
     join(folder, 'config'),
-    `ListenAddress 127.0.0.1:${port}
+    `${config.join('\n')}
+    ${shell ? `ForceCommand ${join(folder, 'shell')}` : ''}
+    ListenAddress 127.0.0.1:${port}
     HostKey ${hostKey}
     PidFile none
     UsePAM no
@@ -49,9 +71,10 @@ export async function startOpenSsh() {
     PasswordAuthentication no
     KbdInteractiveAuthentication no
     AuthorizedKeysFile ${home}/.ssh/authorized_keys
-    AcceptEnv LANG
-    SetEnv HOME=${home} TMUX_TMPDIR=${folder} PATH=${bin}
-    Subsystem sftp internal-sftp -d ${home}\n`,
+    MaxSessions 2
+    MaxAuthTries 2
+    SetEnv HOME=${home} TMUX_TMPDIR=${folder} PATH=${bin} ${shell ? 'SHLVL=1' : ''}
+    Subsystem sftp ${sftpServer} -d ${home}\n`,
   )
   const sshd = spawn(findProgram('sshd')!, ['-D', '-e', '-f', join(folder, 'config')], { stdio: 'pipe' })
   await new Promise((resolve, reject) => {
@@ -99,3 +122,12 @@ export async function startOpenSsh() {
     },
   }
 }
+
+/** Runs a login shell as sshd does. The user's own one comes first, and reads no `.bashrc` at this SHLVL. */
+const shellScript = (program: string) => `#!/bin/sh
+command=$SSH_ORIGINAL_COMMAND
+unset SSH_ORIGINAL_COMMAND SHLVL
+export SHELL=${program}
+[ -z "$command" ] && exec $SHELL -l
+exec $SHELL -c "$command"
+`

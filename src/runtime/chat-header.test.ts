@@ -17,6 +17,12 @@ test('while the agent works, an empty composer stops it and a written one queues
   await app.type('#input', '')
   assert.equal(offers(), '#stop')
 
+  const stop = 'POST /sessions/s1/interrupt'
+  host.hold(stop, 1) // the host has ended the turn, and its answer never comes
+  await app.tap('#stop')
+  await app.waitFor(() => offers() === '#send')
+  host.change('s1', { status: 'running', turn_id: 'next' })
+  await app.waitFor(() => offers() === '#stop')
   await app.tap('#stop')
   await app.waitFor(() => offers() === '#send')
   assert.match(app.text('#activity'), /^已中断\s+已用时 \d+秒$/)

@@ -1,3 +1,4 @@
+import { isStopping } from '../conversation/composer/send'
 import { updateSessionEvents } from '../conversation/session-events'
 import { $, update } from '../shell/frame/elements'
 import { renderConnection } from '../shell/frame/notices'
@@ -100,7 +101,7 @@ function renderComposerControls(): void {
       current.status === 'deleting' ||
       (!hasText && (goalInput || !hasAttachments)),
   })
-  update($('stop'), { hidden: !busy || hasContent || watching })
+  update($('stop'), { hidden: !busy || hasContent || watching, ariaBusy: isStopping() ? 'true' : null })
   update($<HTMLButtonElement>('attach'), { disabled: closed })
   update($<HTMLTextAreaElement>('input'), {
     disabled: !current || watching,

@@ -1,7 +1,8 @@
 import { errorText } from '../../shell/errors'
-import { whileBusy } from '../../shell/frame/busy'
 import { $ } from '../../shell/frame/elements'
 import { toast } from '../../shell/frame/notices'
+import { hooks } from '../../shell/hooks'
+import { pause } from '../../shell/pause'
 import { route } from '../../shell/route'
 import { hostNow, isRunning, store } from '../../shell/store'
 import { drawDelivery, localMessage, outbox, persistOutbox } from '../../shell/sync/sending/outbox'
@@ -27,7 +28,7 @@ export function initSend(): void {
     void sendMessage()
   })
   $('send').addEventListener('click', () => void sendMessage())
-  $('stop').addEventListener('click', event => void whileBusy(event.currentTarget, interrupt))
+  $('stop').addEventListener('click', () => void interrupt())
 }
 
 /** Sends what the composer holds, or saves it over the queued message that it edits. */
@@ -114,13 +115,25 @@ async function nameSession(sid: string, text: string): Promise<void> {
   }
 }
 
+/** The turn that the host has just been asked to end. A second press might reach the next one. */
+let stopping = ''
+const openTurn = () => `${store.current?.id} ${store.current?.turn_id}`
+/** What was asked so long ago, in ms, may never arrive: the person can ask again. */
+const stopPause = 5_000
+
+export const isStopping = () => stopping === openTurn()
+
 async function interrupt(): Promise<void> {
   const sid = store.current?.id
   if (!sid) return
-  try {
-    await api(route`/sessions/${sid}/interrupt`, {})
-    toast('已请求中断')
-  } catch (error) {
-    toast(errorText(error))
-  }
+  const turn = openTurn()
+  stopping = turn
+  hooks.renderHeader?.()
+  const asked = api(route`/sessions/${sid}/interrupt`, {}).then(
+    () => toast('已请求中断'),
+    error => toast(errorText(error)),
+  )
+  await Promise.race([asked, pause(stopPause)])
+  if (stopping === turn) stopping = ''
+  hooks.renderHeader?.()
 }

@@ -8,13 +8,24 @@ const drawing = '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100" w
 
 test('an image that failed comes at a touch, grows under the fingers, and is saved after a long press', async () => {
   const content = [{ type: 'localImage' as const, path: `/uploads/${name}` }]
+  const lost = [1, 2].map(digit => `${`${digit}`.repeat(32)}.png`)
   const host = startHost({
-    sessions: [{ id: 's1', items: [{ type: 'userMessage', text: '看图', content }] }],
+    sessions: [
+      { id: 's1', items: [{ type: 'userMessage', text: '看图', content }] },
+      {
+        id: 's2',
+        items: lost.map(path => ({ type: 'userMessage', content: [{ type: 'localImage', path }] })),
+      },
+    ],
   })
   host.world.uploads.set(name, { name, type: 'image/svg+xml', bytes: new TextEncoder().encode(drawing) })
   host.fail(`GET /sessions/s1/image-data/${name}`, 500)
+  const calls = lost.map(image => `GET /sessions/s2/image-data/${image}`)
+  for (const call of calls) host.hold(call) // for ever
   const native = practiceNative(host)
-  const app = await openApp(host, { native, session: 's1' })
+  const app = await openApp(host, { native, session: 's2' })
+  await Promise.all(calls.map(call => host.received(call)))
+  await app.window.openSession('s1')
 
   await app.tap('图片加载失败，点击重试')
   await app.waitFor(() => app.document.querySelector('.image-reference img'), 'the image')

@@ -5,6 +5,7 @@ import { icon } from '../../shell/frame/icons'
 import { activeServerProfile } from '../../shell/host'
 import { route } from '../../shell/route'
 import { store } from '../../shell/store'
+import { unlessDead } from '../../shell/sync/dead-request'
 import { api } from '../../shell/transport'
 import { openPreviewImage } from './image-save'
 
@@ -34,7 +35,7 @@ export function loadImageData(sid: string, name: string): Promise<string> {
 
 async function requestImage(sid: string, name: string): Promise<string> {
   const path = route`/sessions/${sid}/image-data/${name}`
-  const { dataUrl } = await api<{ dataUrl?: string }>(path)
+  const { dataUrl } = await unlessDead(api<{ dataUrl?: string }>(path))
   if (!dataUrl?.startsWith('data:image/')) throw new Error('图片数据无效')
   store.imageCache.set(imageKey(sid, name), dataUrl)
   return dataUrl
@@ -48,7 +49,8 @@ const storedName = /^[0-9a-f]{32}\.(?:png|jpg|webp)$/
 const places = new WeakMap<Element, string>()
 /** Places near the view whose image isn't here yet. The newest comes last, and is loaded first. */
 const wanted = new Set<HTMLElement>()
-let loading = 0
+/** The loads of the conversation that was opened last: those of an earlier one may never end. */
+let loads = { opened: 0, count: 0 }
 let near: IntersectionObserver | undefined
 
 /** The place of an image in the open conversation. It is filled now, or as soon as it comes near the view. */
@@ -78,17 +80,18 @@ function arrived(entries: IntersectionObserverEntry[]): void {
     if (isIntersecting) wanted.add(place)
     else wanted.delete(place)
   }
-  while (loading < loadsAtOnce && wanted.size) void loadNext()
+  if (loads.opened !== store.selecting) loads = { opened: store.selecting, count: 0 }
+  while (loads.count < loadsAtOnce && wanted.size) void loadNext(loads)
 }
 
-async function loadNext(): Promise<void> {
-  loading++
-  for (let place = [...wanted].at(-1); place; place = [...wanted].at(-1)) {
+async function loadNext(own: typeof loads): Promise<void> {
+  own.count++
+  for (let place = [...wanted].at(-1); place && own === loads; place = [...wanted].at(-1)) {
     wanted.delete(place)
     near?.unobserve(place)
     if (place.isConnected) await load(place)
   }
-  loading--
+  own.count--
 }
 
 async function load(place: HTMLElement): Promise<void> {

@@ -6,6 +6,7 @@ import { hooks } from '../../shell/hooks'
 import { activeServerProfile, isAppForeground } from '../../shell/host'
 import { store } from '../../shell/store'
 import { cached } from '../../shell/sync/cache'
+import { unlessDead } from '../../shell/sync/dead-request'
 import { api, failureStatus } from '../../shell/transport'
 import type { NativeRecent, NativeThread, SessionState } from '../../shell/types'
 import { treeFolder } from '../tree/tree-folder'
@@ -50,7 +51,7 @@ function isDue(): boolean {
 }
 
 async function readRecent(): Promise<NativeRecent> {
-  const found = await api<NativeRecent | undefined>('/native-codex/recent')
+  const found = await unlessDead(api<NativeRecent | undefined>('/native-codex/recent'))
   if (!Array.isArray(found?.data)) throw new Error(outdated)
   return found
 }

@@ -9,27 +9,30 @@ import { isSending, store } from '../../shell/store'
 import type { TimelineItem } from '../../shell/types'
 import { requestMode } from '../collaboration-mode'
 
-let implementing = false
+/** The sessions that are about to carry out a plan. */
+const implementing = new Set<string>()
 
 /** The button under a finished proposal. `leave` closes the page that shows it, right before the plan is sent. */
 export function planAction({ completed, text = '' }: TimelineItem, leave?: () => void) {
   if (!completed || !text.trim()) return ''
-  const rests = ['idle', 'completed', 'interrupted'].includes(store.current?.status ?? '')
+  const { id: sid = '', status = '', manually_stopped: stopped } = store.current ?? {}
+  const rests = ['idle', 'completed', 'interrupted'].includes(status) && !stopped
   return commandButton({
     text: '执行计划',
     icon: 'play',
     name: 'implement-plan',
     primary: true,
     disabled: !rests || isSending(),
-    spinning: implementing,
+    spinning: implementing.has(sid),
     click: () => implementPlan(text, leave),
   })
 }
 
 async function implementPlan(plan: string, leave?: () => void): Promise<void> {
   const sid = store.current?.id
-  if (!sid || implementing || isSending() || keepsDraft()) return
-  setImplementing(true)
+  if (!sid || implementing.has(sid) || isSending() || keepsDraft()) return
+  implementing.add(sid)
+  drawActions()
   try {
     if (!(await requestMode(sid, 'default')) || keepsDraft()) return
     leave?.()
@@ -38,7 +41,8 @@ async function implementPlan(plan: string, leave?: () => void): Promise<void> {
   } catch (error) {
     toast(errorText(error))
   } finally {
-    setImplementing(false)
+    implementing.delete(sid)
+    drawActions()
   }
 }
 
@@ -49,8 +53,7 @@ function keepsDraft(): boolean {
   return writing
 }
 
-function setImplementing(value: boolean): void {
-  implementing = value
+function drawActions(): void {
   hooks.renderMessages?.()
   hooks.renderHeader?.()
 }

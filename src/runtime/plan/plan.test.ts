@@ -5,7 +5,12 @@ import { openApp } from '../../../practice/open-app'
 const proposal = { type: 'plan', text: '1. 放宽超时\n2. 补测试' } as const
 
 test('a plan is carried out from its page, never over a draft, and its steps tick in the open page', async () => {
-  const host = startHost({ sessions: [{ id: 's1', items: [proposal] }] })
+  const host = startHost({
+    sessions: [
+      { id: 's1', items: [proposal] },
+      { id: 's2', items: [proposal] },
+    ],
+  })
   const app = await openApp(host, { session: 's1' })
   const input = () => app.find<HTMLTextAreaElement>('#input').value
   const mode = () => app.text('#mode-switch [aria-pressed="true"]')
@@ -16,6 +21,11 @@ test('a plan is carried out from its page, never over a draft, and its steps tic
 
   const release = host.hold('POST /sessions/s1/mode')
   await app.tap('.implement-plan')
+  await app.window.openSession('s2')
+  await app.waitFor(() => app.find('.implement-plan:enabled'), 'a plan that waits for no other')
+  host.change('s2', { manually_stopped: true })
+  await app.waitFor(() => app.find('.implement-plan:disabled'), 'the stop')
+  await app.window.openSession('s1')
   await app.type('#input', '等一下')
   release()
   await app.sees('请先处理输入框中的草稿', '#toast')

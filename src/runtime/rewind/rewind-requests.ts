@@ -51,7 +51,7 @@ export async function rewindOnce(
 ): Promise<RewindState> {
   try {
     const body = { message_id: messageId, preview_token: preview.previewToken }
-    return await api(route`/sessions/${sid}/conversation-rewind`, body)
+    return await unlessDead(api(route`/sessions/${sid}/conversation-rewind`, body))
   } catch (error) {
     if (!failureStatus(error)) doubt()
     const known = await rewindStatus(sid, preview, signal).catch(() => undefined)

@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { deadRequests } from '../../../practice/harness/dead-requests'
 import { startHost } from '../../../practice/host'
 import { openApp } from '../../../practice/open-app'
 
@@ -45,10 +46,13 @@ test('a rewind whose reply is lost with the connection is found by its status, a
 
 test('who leaves a rewind while it is in doubt is told that it is', async () => {
   const { host, app } = await openConversation()
+  const giveUp = deadRequests(app.window)
+  host.hold(rewind) // for ever
   await app.tap('.rewind-conversation')
-  const offline = host.received(rewind).then(() => (host.offline = true))
   await app.tap('确认回退对话')
-  await offline
+  await host.received(rewind)
+  host.offline = true
+  giveUp()
   await app.sees('回退结果仍在核对', '#modal')
   await app.tap('#close-modal')
   await app.sees('回退结果尚未确认', '#toast')

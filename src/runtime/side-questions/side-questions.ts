@@ -13,6 +13,7 @@ import { repeat } from '../../shell/frame/repeat'
 import { profileKey, readPreference, writePreference } from '../../shell/host'
 import { route } from '../../shell/route'
 import { hostNow, store } from '../../shell/store'
+import { unlessDead } from '../../shell/sync/dead-request'
 import { copyText, elapsedDuration, messageId } from '../../shell/text'
 import { api } from '../../shell/transport'
 import type { SideQuestion } from '../../shell/types'
@@ -78,7 +79,7 @@ export function showClaudeSideQuestions(sid: string): void {
     const before = kind === 'older' ? older.before : undefined
     try {
       const reply = await page.reply(
-        api<SideQuestionPage>(route`/sessions/${sid}/side-questions?limit=20&before=${before}`),
+        unlessDead(api<SideQuestionPage>(route`/sessions/${sid}/side-questions?limit=20&before=${before}`)),
       )
       if (kind === 'reset') entries = []
       if (kind !== 'newest') readingOlder = kind === 'older'
@@ -105,7 +106,8 @@ export function showClaudeSideQuestions(sid: string): void {
     drawList(true)
     try {
       const body = { id, question: asked.question }
-      const { item } = await api<{ item?: SideQuestion }>(route`/sessions/${sid}/side-question`, body)
+      const path = route`/sessions/${sid}/side-question`
+      const { item } = await unlessDead(api<{ item?: SideQuestion }>(path, body))
       // A page that has been left must not touch the draft: another may be open by now.
       if (item && !page.signal.aborted) hear(item)
       loads.reset()

@@ -4,6 +4,7 @@ import { conversationMessageHtml } from '../../conversation/messages/message-mar
 import { listOf } from '../../shell/border'
 import { disclosure } from '../../shell/frame/disclosure'
 import { route } from '../../shell/route'
+import { unlessDead } from '../../shell/sync/dead-request'
 import { api } from '../../shell/transport'
 import type { AgentTask, TimelineItem } from '../../shell/types'
 import { afterBurst, listen } from '../news'
@@ -42,7 +43,7 @@ async function readPage(
     throw new Error('缺少工作流运行编号，请返回任务列表重新打开子代理。')
   const task = route`/sessions/${sid}/tasks/${id}` + (child ? route`/children/${child}` : '')
   const query = route`/messages?limit=20&before=${before}&source=${source}&workflow_run=${child && run}`
-  const page = await api<TaskMessagePage>(task + query)
+  const page = await unlessDead(api<TaskMessagePage>(task + query))
   if (child && page.workflowRunId !== run) throw new Error('工作流运行已变化，请返回任务列表重新打开子代理。')
   return { ...page, items: listOf(page.items), withdrawnIds: listOf(page.withdrawnIds) }
 }

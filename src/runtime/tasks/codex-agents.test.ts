@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { deadRequests } from '../../../practice/harness/dead-requests'
 import { startHost } from '../../../practice/host'
 import { type App, openApp } from '../../../practice/open-app'
 
@@ -35,8 +36,12 @@ test('a list that fails hides the progress, and one that crosses the end of a su
   assert.equal(app.text('#activity'), '1 个子智能体正在工作 · 核对日志')
   assert.equal(app.text('.is-working #task-active-count'), '1')
 
-  host.fail(list, 500)
+  const giveUp = deadRequests(app.window)
+  const answered = lists()
+  host.hold(list, 1) // for ever
   leaveAndReturn(app)
+  await host.received(list, answered + 1)
+  giveUp()
   await app.sees('暂时看不到进展 · 核对日志', '#activity')
   assert.equal(app.find('#quick-tasks').title, '子智能体管理 · 暂时无法更新')
 

@@ -3,6 +3,7 @@ import { conversationMessageHtml } from '../../conversation/messages/message-mar
 import { toolHtml } from '../../conversation/messages/tool-card'
 import { listOf } from '../../shell/border'
 import { route } from '../../shell/route'
+import { unlessDead } from '../../shell/sync/dead-request'
 import { api } from '../../shell/transport'
 import type { AgentTask, TimelineItem } from '../../shell/types'
 import { noCodexMessages, type ThreadPage, withCodexPage } from './child-messages'
@@ -42,7 +43,7 @@ async function readPage(sid: string, thread: string, from: string): Promise<Thre
   let cursor = from
   for (let attempt = 1; ; attempt++) {
     const path = route`/sessions/${sid}/subagents/${thread}/history?order=asc&cursor=${cursor || undefined}`
-    const { data, nextCursor = '', order } = await api<SubAgentHistoryPage>(path)
+    const { data, nextCursor = '', order } = await unlessDead(api<SubAgentHistoryPage>(path))
     if (cursor && nextCursor === cursor) throw new Error('原生历史分页未前进，请刷新重试')
     cursor = nextCursor
     const items = listOf(data).flatMap(({ item, startedAtMs }) =>

@@ -3,6 +3,7 @@ import { hooks, provide } from '../../shell/hooks'
 import { isAppForeground } from '../../shell/host'
 import { route } from '../../shell/route'
 import { isClaude, store } from '../../shell/store'
+import { unlessDead } from '../../shell/sync/dead-request'
 import { historyVersion } from '../../shell/sync/revision'
 import { api } from '../../shell/transport'
 import type { AgentTask } from '../../shell/types'
@@ -85,9 +86,11 @@ export async function trackList(read: () => Promise<TaskList>): Promise<TaskList
 
 /** `fresh` has the host look for itself first. */
 export async function readTasks(sid: string, fresh = false): Promise<TaskList> {
-  const { tasks, observation } = await api<{ tasks?: AgentTask[]; observation?: { unavailable?: string[] } }>(
-    fresh ? route`/sessions/${sid}/tasks/refresh` : route`/sessions/${sid}/tasks`,
-    fresh ? {} : undefined,
+  const { tasks, observation } = await unlessDead(
+    api<{ tasks?: AgentTask[]; observation?: { unavailable?: string[] } }>(
+      fresh ? route`/sessions/${sid}/tasks/refresh` : route`/sessions/${sid}/tasks`,
+      fresh ? {} : undefined,
+    ),
   )
   return { tasks: listOf(tasks).filter(({ id }) => id), unavailable: listOf(observation?.unavailable) }
 }

@@ -11,6 +11,7 @@ import { hooks } from './hooks'
 import { bridgeSettings, writeTabText } from './host'
 import { store } from './store'
 import { clearCache } from './sync/cache'
+import { unlessDead } from './sync/dead-request'
 import { noteReach, onReachChange } from './sync/reach'
 import { closeSession } from './sync/sessions'
 import { byteSize } from './text'
@@ -64,7 +65,7 @@ async function checkQuietly(): Promise<void> {
     if (number === serverCheck && store.appView === 'server') renderServerPage(check)
   }
   try {
-    const status = await api<SystemStatus>('/system/status')
+    const status = await unlessDead(api<SystemStatus>('/system/status'))
     const latency = Math.round(performance.now() - started)
     show({ state: 'done', status, latency, time: clockTime(Date.now()) })
   } catch (error) {

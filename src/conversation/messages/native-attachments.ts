@@ -5,6 +5,7 @@ import { toast } from '../../shell/frame/notices'
 import { hooks } from '../../shell/hooks'
 import { route } from '../../shell/route'
 import { store } from '../../shell/store'
+import { unlessDead } from '../../shell/sync/dead-request'
 import { recordsChanged } from '../../shell/sync/records'
 import { api } from '../../shell/transport'
 import type { ContentPart, DocumentPayload, TimelineItem } from '../../shell/types'
@@ -78,7 +79,7 @@ async function ask<T>(
   const sid = store.current?.id
   if (!sid || !(button instanceof Element)) return
   try {
-    const reply = await whileBusy(button, () => api<T>(pathOf(sid)))
+    const reply = await whileBusy(button, () => unlessDead(api<T>(pathOf(sid))))
     if (store.current?.id === sid && button.isConnected) use(reply)
   } catch (error) {
     if (store.current?.id === sid) toast(errorText(error))

@@ -4,6 +4,7 @@ import { $ } from '../../shell/frame/elements'
 import { toast } from '../../shell/frame/notices'
 import { hooks } from '../../shell/hooks'
 import { store } from '../../shell/store'
+import { unlessDead } from '../../shell/sync/dead-request'
 import { queueOf } from '../../shell/sync/replies'
 import { outbox, persistOutbox } from '../../shell/sync/sending/outbox'
 import { api } from '../../shell/transport'
@@ -21,7 +22,8 @@ function act(event: Event, work: (sid: string) => Promise<void>): void {
 
 /** Changes a message on the host and takes the queue as it is then. False when another session is open by now. */
 async function change(sid: string, id: string, action: string, body: object = {}): Promise<boolean> {
-  const { queue } = await api<{ queue: QueueEntry[] }>(`${queuePath(sid, id)}/${action}`, body)
+  const path = `${queuePath(sid, id)}/${action}`
+  const { queue } = await unlessDead(api<{ queue: QueueEntry[] }>(path, body))
   if (store.current?.id !== sid) return false
   store.messageQueue = queueOf(queue)
   return true
@@ -47,7 +49,7 @@ export function supplement(event: Event, row: QueueEntry): void {
 export function cancelQueued(event: Event, row: QueueEntry): void {
   act(event, async sid => {
     const isLast = store.messageQueue.every(({ id }) => id === row.id) // another session may be open afterwards
-    await api(queuePath(sid, row.id), undefined, 'DELETE')
+    await unlessDead(api(queuePath(sid, row.id), undefined, 'DELETE'))
     outbox(sid).delete(row.id)
     leaveQueue(sid, row.id)
     if (isLast) store.pendingTurnTimes.delete(sid) // no turn will come of it
@@ -70,7 +72,8 @@ export function editQueued(event: Event, row: QueueEntry): void {
     return
   }
   act(event, async sid => {
-    const { queue } = await api<{ queue: QueueEntry[] }>(`${queuePath(sid, row.id)}/edit`, {})
+    const path = `${queuePath(sid, row.id)}/edit`
+    const { queue } = await unlessDead(api<{ queue: QueueEntry[] }>(path, {}))
     const held = queue.find(({ id }) => id === row.id) ?? row
     const isOpen = store.current?.id === sid
     if (isOpen) store.messageQueue = queueOf(queue)

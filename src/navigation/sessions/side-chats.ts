@@ -8,6 +8,7 @@ import { repeat } from '../../shell/frame/repeat'
 import { openSession } from '../../shell/open-session'
 import { route } from '../../shell/route'
 import { store } from '../../shell/store'
+import { unlessDead } from '../../shell/sync/dead-request'
 import { readSinceLastChange, takeLists } from '../../shell/sync/sessions'
 import { api } from '../../shell/transport'
 import type { SessionState } from '../../shell/types'
@@ -29,7 +30,9 @@ function sideChatsPage(parent: string): void {
 
   async function readSideChats(): Promise<void> {
     const path = route`/sessions/${parent}/side-chats`
-    const { sessions } = await readSinceLastChange(() => page.reply(api<{ sessions?: SessionState[] }>(path)))
+    const { sessions } = await readSinceLastChange(() =>
+      page.reply(unlessDead(api<{ sessions?: SessionState[] }>(path))),
+    )
     // Taken for an empty list, such a reply would cost the drafts of all side chats.
     if (!Array.isArray(sessions)) throw new Error('会话列表响应不完整，请稍后重试')
     const replaced = new Set([...sideChatsOf(parent), ...sessions].map(({ id }) => id))

@@ -3,6 +3,7 @@ import type {
   RemoteSystem,
   SetupAction,
   SshKey,
+  TmuxSessionRow,
   WindowsCliTarget,
 } from '../../src/shell/bridge'
 
@@ -79,9 +80,9 @@ export interface Machine {
 
   shell(options: ShellOptions): Promise<Shell>
   /** Null without tmux. */
-  tmuxSessions(): Promise<TmuxSession[] | null>
-  /** By its name, or by "$" and digits. One that is gone already is no failure. */
-  stopTmux(target: string): Promise<void>
+  tmuxSessions(): Promise<TmuxSessionRow[] | null>
+  /** One that is gone already is no failure. */
+  stopTmux(name: string): Promise<void>
 
   files: MachineFiles
   /** Lets a key log in as this user. Twice is as once. */
@@ -106,7 +107,7 @@ export interface Listener {
 export interface ShellOptions {
   columns: number
   rows: number
-  /** Attaches to this tmux session, and never creates it. */
+  /** Attaches to the tmux session of this name, and never creates it. */
   tmux?: string
   /** Runs an agent's CLI on a Windows host in place of a shell. */
   cli?: WindowsCliTarget
@@ -119,14 +120,6 @@ export interface Shell {
   write(text: string): void
   resize(columns: number, rows: number): void
   close(): void
-}
-
-export interface TmuxSession {
-  /** "$" and digits. */
-  id: string
-  name: string
-  windows: number
-  attached: boolean
 }
 
 export interface FileFacts {

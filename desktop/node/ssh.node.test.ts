@@ -70,13 +70,13 @@ test('a shell speaks Chinese, follows the window, outlives a flood and says when
 })
 
 test('when the network breaks, a kept terminal comes back into its tmux, and another says that it is lost', async () => {
-  const { sshd, page, id } = await onOpenSsh({ config: ['AcceptEnv LANG'] })
-  const names = (list: unknown) => (list as TmuxList).sessions.map(({ name, target }) => `${name} ${target}`)
+  const { sshd, page, id } = await onOpenSsh()
+  const names = (list: unknown) => (list as TmuxList).sessions.map(({ name }) => name)
   assert.deepEqual(await page.call('sshTmux', id, 'list', ''), { installed: true, sessions: [] })
   const [kept, plain] = [await page.terminal(id), await page.terminal(id)]
   page.command('sshBindTmux', kept.id, '构建')
   await page.call('sshKeepConnection', kept.id, true)
-  kept.type(`tmux new -s 构建长 -d; tmux new -s 'a b' -d; tmux new -s 构建 'echo 还在$((6*7)); cat'\n`)
+  kept.type(`tmux new -s 构建长 -d; tmux new -s 'a b' -d; tmux -u new -s 构建 'echo 还在$((6*7)); cat'\n`)
   await expect.poll(kept.text, patiently).toContain('还在42')
 
   const before = kept.output.count
@@ -86,9 +86,10 @@ test('when the network breaks, a kept terminal comes back into its tmux, and ano
   await expect.poll(() => kept.text(before).split(resetModes)[1] ?? '', patiently).toContain('还在42')
   assert.equal(kept.info()?.state, 'connected')
 
-  assert.sameMembers(names(await page.call('sshTmux', id, 'stop', '构建')), ['a b $1', '构建长 构建长'])
-  assert.lengthOf(names(await page.call('sshTmux', id, 'stop', '构建')), 2, 'a name is no beginning of one')
-  await expect(page.call('sshTmux', id, 'stop', "x'; id; '")).rejects.toThrow('tmux 目标无效')
+  const stop = async (name: string) => names(await page.call('sshTmux', id, 'stop', name))
+  assert.sameMembers(await stop('构建'), ['a b', '构建长'])
+  assert.lengthOf(await stop('构建'), 2, 'a name is no beginning of one')
+  assert.deepEqual(await stop('a b'), ['构建长'])
 })
 
 test('a login on a line that has fallen silent ends with its server, and so does what waits on it', async () => {

@@ -1,5 +1,6 @@
 import type { Socket } from 'node:net'
 import type { Client, ClientCallback, ClientChannel } from 'ssh2'
+import { attachCommand } from '../../src/terminal/connect/tmux-targets'
 import { Failure, lineFailure } from '../core/failure'
 import type { Login, Machine, Shell, ShellOptions } from '../core/platform'
 import { type ConnectorPackage, type Exec, longestOutput, runHostSetup } from './host-setup'
@@ -7,7 +8,7 @@ import { listen, request } from './network'
 import { sftpOf } from './sftp'
 import { openLine } from './ssh-line'
 import { sessionsOf } from './ssh-sessions'
-import { attachCommand, tmuxCommands } from './tmux-commands'
+import { tmuxCommands } from './tmux-commands'
 
 /** Logs in on a real server. `connector` is the package that a deploy may install. */
 export async function logIn(login: Login, connector?: ConnectorPackage): Promise<Machine> {

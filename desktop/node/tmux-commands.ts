@@ -1,5 +1,4 @@
 import { Failure } from '../core/failure'
-import { exactTarget } from '../core/families/tmux'
 import type { Machine } from '../core/platform'
 
 export interface Ran {
@@ -11,9 +10,6 @@ export interface Ran {
 const notFound = 127
 const nothingThere =
   /no server running|error connecting to .*No such file|can't find session|no sessions|no current target/
-
-/** What is typed into a shell to get back into a session. */
-export const attachCommand = (target: string) => `tmux attach-session -t '${exactTarget(target)}'\n`
 
 /** `sh` runs a script. `tmux` is how that script calls the program. */
 export function tmuxCommands(
@@ -30,18 +26,22 @@ export function tmuxCommands(
     throw new Failure(`tmux 未能执行：${stderr.trim().slice(0, 200)}`, 'Tmux')
   }
 
+  async function list() {
+    const listed = await run(
+      `list-sessions -F '#{session_id} #{session_windows} #{session_attached} #{session_name}'`,
+    )
+    return listed === null ? null : [...listed.matchAll(/^(\$\d+) (\d+) (\d+) (.*)$/gm)]
+  }
+
   return {
-    async tmuxSessions() {
-      const listed = await run(
-        `list-sessions -F '#{session_id} #{session_windows} #{session_attached} #{session_name}'`,
-      )
-      if (listed === null) return null
-      return [...listed.matchAll(/^(\$\d+) (\d+) (\d+) (.*)$/gm)].map(
-        ([, id = '', windows, attached, name = '']) => {
-          return { id, name, windows: Number(windows), attached: attached !== '0' }
-        },
-      )
+    tmuxSessions: async () =>
+      (await list())?.map(([, , windows, attached, name = '']) => {
+        return { name, windows: Number(windows), attached: attached !== '0' }
+      }) ?? null,
+    // tmux may take a name for the beginning of another one, and an id for no other.
+    async stopTmux(wanted) {
+      const session = (await list())?.find(([, , , , name]) => name === wanted)
+      if (session) await run(`kill-session -t '${session[1]}'`)
     },
-    stopTmux: async target => void (await run(`kill-session -t '${exactTarget(target)}'`)),
   }
 }

@@ -20,7 +20,8 @@ import type { Listener, MachineFiles, Shell, ShellOptions } from '../../desktop/
 import { htmlType } from '../../desktop/node/built-files'
 import { listen } from '../../desktop/node/network'
 import { factsOf, fileTrouble, missingAsNull, noSuchFile, notAllowed } from '../../desktop/node/sftp'
-import { attachCommand, tmuxCommands } from '../../desktop/node/tmux-commands'
+import { tmuxCommands } from '../../desktop/node/tmux-commands'
+import { attachCommand } from '../../src/terminal/connect/tmux-targets'
 import type { MadeUpMachine } from './machine'
 
 // What a made-up machine gets of this computer under `npm start`.

@@ -19,6 +19,7 @@ test('the history keeps a row for each tmux session and each live shell, and one
     [shells, [], 'c other'],
     [shells, ['a'], 'c a other'],
     [[row('old', 1, 'x'), row('newer', 2, 'x')], ['old', 'newer'], 'newer'],
+    [[row('older', 1, '$0'), row('newer', 2, '$1')], [], 'newer'],
     [
       [null, 7, { id: 1, profileId: 'a' }, { id: 'a' }, row('undated', 'soon', 'x'), row('b', 1)],
       [],

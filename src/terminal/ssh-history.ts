@@ -54,6 +54,7 @@ export function uniqueSshHistory(items: unknown[], liveIds = new Set<string>()):
 function usableRow(item: unknown): SshHistoryEntry[] {
   const { id, profileId, number, at, tmuxTarget } = (item ?? {}) as Record<string, unknown>
   if (typeof id !== 'string' || typeof profileId !== 'string') return []
-  const target = typeof tmuxTarget === 'string' ? tmuxTarget : ''
+  // Older rows hold an id of tmux, which may be another session's by now.
+  const target = typeof tmuxTarget === 'string' && !/^\$\d+$/.test(tmuxTarget) ? tmuxTarget : ''
   return [{ id, profileId, number: Number(number) || undefined, at: Number(at) || 0, tmuxTarget: target }]
 }

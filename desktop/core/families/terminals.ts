@@ -8,7 +8,6 @@ import { Output } from '../output'
 import type { Shell } from '../platform'
 import { sameLogin } from '../server-store'
 import { OutputFeed } from './output-feed'
-import { tmuxTarget } from './tmux'
 
 interface Terminal {
   info: SshChannelInfo & { number: number; columns: number; rows: number }
@@ -20,8 +19,11 @@ interface Terminal {
   retry?: ReturnType<typeof setTimeout>
 }
 
-/** Undoes what the program on a lost connection has left switched on: screen, mouse, paste, keys, cursor, colours. */
-export const resetModes = '\x1b[?1049l\x1b[?1000;1002;1003;1004;1006;2004;1l\x1b>\x1b[?7;25h\x1b[0m\r\n'
+/**
+ * Undoes what the program on a lost connection has left switched on: screen, mouse, paste, keys, cursor, colours. To
+ * leave a screen of its own is to go where the cursor was saved last: on the normal screen that must be here.
+ */
+export const resetModes = '\x1b7\x1b[?1049l\x1b[?1000;1002;1003;1004;1006;2004;1l\x1b>\x1b[?7;25h\x1b[0m\r\n'
 
 const sessionId = (id: unknown) => matching(id, '会话编号', /^[\w-]{1,54}$/)
 const count = (value: unknown) => whole(value, '输出位置', 0, Number.MAX_SAFE_INTEGER)
@@ -172,8 +174,8 @@ export function terminals({ servers, logins, pages, changed }: Ground): Family {
       },
       sshClose: (_page, channel) => close(terminalOf(channel)),
       sshBindSession: (_page, channel, sid) => change(terminalOf(channel), { sessionId: sessionId(sid) }),
-      sshBindTmux: (_page, channel, target) =>
-        change(terminalOf(channel), { tmuxTarget: tmuxTarget(target) }),
+      sshBindTmux: (_page, channel, name) =>
+        change(terminalOf(channel), { tmuxTarget: text(name, 'tmux 会话名称') }),
       redrawScreen(_page, channel) {
         const terminal = terminalOf(channel)
         const { info, output, shell } = terminal

@@ -23,18 +23,23 @@ export function madeUpTerminal({ host, disk, world, hasTmux, opened }: Ground): 
   const newCommands = () => commandsOn(disk, host)
   const tmux = madeUpTmux(newCommands)
 
-  function paneOf(target: string): Pane | string {
+  function paneOf(name: string): Pane | string {
     const connector = world()
-    const session = connector?.sessions.get(/^vantle-ui-(.+)/.exec(target)?.[1] ?? '')
+    const session = connector?.sessions.get(/^vantle-ui-(.+)/.exec(name)?.[1] ?? '')
     if (connector && session) return agentPane(connector, session)
-    return tmux.find(target) ?? `can't find session: ${target}`
+    return tmux.find(name) ?? '[tmux 会话已结束]'
   }
 
+  /** Only what any shell understands: a script for `sh`, and its one word. */
   function attaches(line: string): Pane | string | undefined {
-    const target = /tmux attach-session -t '=?([^']+)'/.exec(line)?.[1]
-    if (!target) return undefined
-    if (!hasTmux()) return /printf '\\r\\n(.+)\\r\\n'/.exec(line)?.[1] ?? 'tmux: command not found'
-    return line.includes('tmux new-session') ? (tmux.find(target) ?? tmux.create(target)) : paneOf(target)
+    const [, script = '', word = ''] =
+      /^sh -c '([^']*tmux -u attach-session[^']*)' sh '([^']+)'$/.exec(line) ?? []
+    if (!script) return undefined
+    if (!hasTmux()) return /printf "\\r\\n(.+?)\\r\\n"/.exec(script)?.[1]
+    const name = decodeURIComponent(
+      word.replace(/\\0(\d{3})/g, (_, octal) => `%${Number.parseInt(octal, 8).toString(16)}`),
+    )
+    return script.includes('new-session') ? (tmux.find(name) ?? tmux.create(name)) : paneOf(name)
   }
 
   return {

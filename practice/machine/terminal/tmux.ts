@@ -1,18 +1,17 @@
-import type { TmuxSession } from '../../../desktop/core/platform'
+import type { TmuxSessionRow } from '../../../src/shell/bridge'
 import type { Commands } from './commands'
 import type { Pane } from './screen'
 
-interface MadeUpSession extends Omit<TmuxSession, 'attached'> {
+interface MadeUpSession extends Omit<TmuxSessionRow, 'attached'> {
   pane: Pane
   viewers: Set<Parameters<Pane['attach']>[0]>
 }
 
 export interface MadeUpTmux {
-  list(): TmuxSession[]
-  /** By its name, or by "$" and digits. */
-  find(target: string): Pane | undefined
+  list(): TmuxSessionRow[]
+  find(name: string): Pane | undefined
   create(name: string): Pane
-  stop(target: string): void
+  stop(name: string): void
 }
 
 const buildLog = Array.from({ length: 300 }, (_, step) => `[${step + 1}/300] 编译 module-${step + 1}.ts`)
@@ -20,8 +19,7 @@ const buildLog = Array.from({ length: 300 }, (_, step) => `[${step + 1}/300] 编
 /** Sessions that each hold a made-up shell, and outlive whoever is attached. */
 export function madeUpTmux(newCommands: () => Commands): MadeUpTmux {
   const sessions = new Set<MadeUpSession>()
-  const named = (target: string) => [...sessions].find(({ id, name }) => id === target || name === target)
-  let created = 0
+  const named = (wanted: string) => [...sessions].find(({ name }) => name === wanted)
 
   function create(name: string, windows = 1, lines: string[] = []): Pane {
     const commands = newCommands()
@@ -41,12 +39,12 @@ export function madeUpTmux(newCommands: () => Commands): MadeUpTmux {
         return () => viewers.delete(viewer)
       },
     }
-    sessions.add({ id: `$${created++}`, name, windows, pane, viewers })
+    sessions.add({ name, windows, pane, viewers })
     return pane
   }
 
-  function stop(target: string): void {
-    const session = named(target)
+  function stop(name: string): void {
+    const session = named(name)
     if (!session) return
     sessions.delete(session)
     for (const viewer of session.viewers) viewer.end()
@@ -57,13 +55,12 @@ export function madeUpTmux(newCommands: () => Commands): MadeUpTmux {
   create('a b')
   return {
     list: () =>
-      [...sessions].map(({ id, name, windows, viewers }) => ({
-        id,
+      [...sessions].map(({ name, windows, viewers }) => ({
         name,
         windows,
         attached: viewers.size > 0,
       })),
-    find: target => named(target)?.pane,
+    find: name => named(name)?.pane,
     create,
     stop,
   }

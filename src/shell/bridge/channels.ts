@@ -27,6 +27,7 @@ export interface SshChannelInfo {
   error?: string
   /** The conversation whose CLI it shows. */
   sessionId?: string
+  /** The name of the tmux session that it shows. */
   tmuxTarget?: string
   keepConnection?: boolean
   columns?: number
@@ -49,8 +50,6 @@ export interface WindowsCliTarget {
 
 export interface TmuxSessionRow {
   name: string
-  /** The name where it is safe to type, else "$" and digits. */
-  target: string
   windows: number
   attached: boolean
 }
@@ -69,8 +68,8 @@ export interface ChannelCalls {
     target: Json<WindowsCliTarget>,
   ): SshChannelInfo | HostKeyPrompt
   sshTrust(profile: string, fingerprint: string): void
-  /** "list" takes an empty target. "stop" answers with what is left. */
-  sshTmux(profile: string, action: 'list' | 'stop', target: string): TmuxList | HostKeyPrompt
+  /** "list" takes an empty name. "stop" answers with what is left. */
+  sshTmux(profile: string, action: 'list' | 'stop', name: string): TmuxList | HostKeyPrompt
   sshLatency(channel: string): { ms: number }
   sshKeepConnection(channel: string, keep: boolean): void
 }
@@ -87,5 +86,5 @@ export interface ChannelCommands {
   sshResize(channel: string, columns: number, rows: number): void
   sshClose(channel: string): void
   sshBindSession(channel: string, sid: string): void
-  sshBindTmux(channel: string, target: string): void
+  sshBindTmux(channel: string, name: string): void
 }

@@ -17,8 +17,8 @@ export function showTmuxConnections(profileId: string): void {
   const again = () => showTmuxConnections(profileId)
   const create = () => newTmuxConnection(profileId)
 
-  const row = ({ name, target, windows, attached }: TmuxSessionRow) =>
-    html`<button class="row" type="button" @click=${() => connectAgain({ profileId, tmuxTarget: target })}>
+  const row = ({ name, windows, attached }: TmuxSessionRow) =>
+    html`<button class="row" type="button" @click=${() => connectAgain({ profileId, tmuxTarget: name })}>
       ${statusDot('online')}
       <span class="words">
         <b>${name}</b><small>${windows} 个窗口 · ${attached ? '已连接' : '后台运行'}</small>

@@ -7,7 +7,6 @@ test('"new" alone asks for a fresh session, and a session of that name is still 
     [existingTarget('new'), 'new'],
     [existingTarget('构建'), '构建'],
     ['named:a_b-1', 'a_b-1'],
-    ['$3', '$3'],
   ]
   for (const [target, name] of cases)
     assert.equal(
@@ -16,25 +15,12 @@ test('"new" alone asks for a fresh session, and a session of that name is still 
     )
 })
 
-test('no name breaks out of a typed command, and an id never creates a session', () => {
-  const hostile = [
-    '',
-    "a'; reboot; '",
-    'a b',
-    'a:1',
-    'a\n',
-    '$1\nreboot',
-    '$(id)',
-    '$',
-    '\x1b[A',
-    'x'.repeat(65),
-  ]
-  for (const name of hostile) assert.throws(() => attachCommand(name), 'tmux 目标无效', undefined, name)
-  assert.include(attachCommand('构建_1-a'), "|| tmux new-session -d -s '构建_1-a'; ")
-  assert.equal(attachCommand('$12'), "tmux set-option -t '$12' mouse on && tmux attach-session -t '$12'\n")
-
+test('no name breaks out of a typed command, and a work view is its own session’s', () => {
+  for (const name of ["a'; reboot; '", '!!', 'a\n', '$(id)', '构建']) {
+    assert.match(attachCommand(name), /^sh -c '[^']+' sh '[\w\\-]+'\n$/)
+  }
   const sid = 'a'.repeat(32)
-  assert.include(workViewCommand(sid, `vantle-ui-${sid}`), `attach-session -t '=vantle-ui-${sid}'\n`)
+  assert.include(workViewCommand(sid, `vantle-ui-${sid}`), `'vantle-ui-${sid}'\n`)
   assert.throws(() => workViewCommand(sid, `vantle-ui-${'b'.repeat(32)}`), '会话终端目标无效')
   assert.throws(() => workViewCommand("'", "vantle-ui-'"), '会话终端目标无效')
 })

@@ -1,31 +1,48 @@
-// What is typed into a shell to get into tmux. A name stands there in single quotes, which the rule keeps whole.
+// How a session of tmux is named, and what is typed into a shell to get into it. Ids are never kept: when tmux
+// restarts, it gives them to other sessions.
 
+/** For a new session. One that is there may have any name. */
 export const isTmuxName = (name: string) => /^[\p{L}\p{N}_-]{1,64}$/u.test(name)
-const isTmuxId = (name: string) => /^\$\d+$/.test(name)
 
-/** The target of a session that has this name or id. A bare "new" would ask for a fresh one. */
+/** The target of a session that has this name. A bare "new" would ask for a fresh one. */
 export const existingTarget = (name: string) => (name === 'new' ? 'named:new' : name)
 
-/** The name or id that a target means: "new", "named:<name>", a name, or "$" and digits. */
+/** The name that a target means: "new", "named:<name>" or a name. */
 export function resolveTarget(target: string, freshId: () => string): string {
   if (target === 'new') return `vantle-ssh-${freshId().replaceAll('-', '')}`
   return target.replace(/^named:/, '')
 }
 
-/** An id is only attached to; a name is created where it is missing. "=" asks for the whole name. */
-export function attachCommand(name: string): string {
-  if (isTmuxId(name)) return `tmux set-option -t '${name}' mouse on && tmux attach-session -t '${name}'\n`
-  if (!isTmuxName(name)) throw new Error('tmux 目标无效')
-  return (
-    'if command -v tmux >/dev/null 2>&1; then ' +
-    `tmux has-session -t '=${name}' 2>/dev/null || tmux new-session -d -s '${name}'; ` +
-    `tmux set-option -t '${name}' mouse on; tmux attach-session -t '=${name}'; ` +
-    "else printf '\\r\\n[tmux 未安装，请在服务器环境页安装]\\r\\n'; fi\n"
-  )
+/**
+ * `sh` does it, since fish and tcsh speak languages of their own. The session is called by its id: tmux may take a
+ * name for the beginning of another, and knows no "=" against that before 2.1.
+ */
+export function attachCommand(name: string, { create = false } = {}): string {
+  const steps = [
+    'command -v tmux >/dev/null || { printf "\\r\\n[tmux 未安装，请在服务器环境页安装]\\r\\n"; exit; }',
+    'n=$(printf %b "$1")',
+    'f() { tmux -u list-sessions -F "#{session_id} #{session_name}" 2>/dev/null | ' +
+      'while read -r i s; do [ "$s" = "$n" ] && echo "$i"; done; }',
+    't=$(f)',
+    create
+      ? '[ "$t" ] || { tmux -u new-session -d -s "$n"; t=$(f); }'
+      : '[ "$t" ] || printf "\\r\\n[tmux 会话已结束]\\r\\n"',
+    '[ "$t" ] || exit',
+    'tmux set-option -t "$t" mouse on 2>/dev/null',
+    '[ "$TMUX" ] && exec tmux switch-client -t "$t"', // a start file has opened it
+    'exec tmux -u attach-session -t "$t"',
+  ]
+  return `sh -c '${steps.join('; ')}' sh '${asciiOf(name)}'\n`
+}
+
+/** For `printf %b`. Some shells drop typed Chinese where no locale is set, and no quote may end the word. */
+function asciiOf(name: string): string {
+  const octal = (byte: number) => `\\0${byte.toString(8).padStart(3, '0')}`
+  return name.replace(/[^\w-]+/g, text => [...new TextEncoder().encode(text)].map(octal).join(''))
 }
 
 /** Into the tmux session that the host has named for a session's agent, if it is that session's. */
 export function workViewCommand(sid: string, name: unknown): string {
   if (name !== `vantle-ui-${sid}` || !/^[0-9a-f]{32}$/.test(sid)) throw new Error('会话终端目标无效')
-  return `tmux set-option -t '${name}' mouse on && tmux attach-session -t '=${name}'\n`
+  return attachCommand(name)
 }

@@ -11,7 +11,7 @@ import { scrollback } from './flood'
 import { pasteText, takeInput } from './page/input'
 import { blocks, fitTerminal, terminalTheme } from './page/surface'
 import { showTerminalLink } from './page/terminal-sheets'
-import { errorLine, replayOutput, startPump } from './pump'
+import { replayOutput, startPump, writeError } from './pump'
 import {
   activeItem,
   addTerminal,
@@ -36,7 +36,10 @@ export function createTerminal(info: SshChannelInfo): DrawnTerminal {
 export function restoreEmulator(record: TerminalItem): void {
   const item = openEmulator(record)
   const { data = '' } = bridgeRecord('sshSnapshot', item.id)
-  replayOutput(item, data + errorLine(item.error), fitTerminal)
+  replayOutput(item, data, () => {
+    fitTerminal()
+    if (item.error) writeError(item, item.error)
+  })
 }
 
 const terminalFontSize = () => activeItem()?.term?.options.fontSize ?? 13

@@ -28,7 +28,7 @@ function pumpTerminalOutput(): void {
     timer = undefined
   }
   if (!isAppForeground()) return
-  const now = Date.now()
+  const now = performance.now()
   for (const item of terminals.values()) {
     // An emulator that is fed faster than it parses ends by throwing.
     if (!hasEmulator(item) || item.parsing) continue
@@ -48,7 +48,7 @@ function read(item: DrawnTerminal, now: number): void {
   item.rested = false
   if (!state || state === item.state) return
   item.state = state
-  if (error) item.term.write(errorLine(error))
+  if (error) writeError(item, error)
   terminalsChanged()
 }
 
@@ -73,4 +73,10 @@ function writeOutput(item: DrawnTerminal, text: string, parsed?: () => void): vo
   })
 }
 
-export const errorLine = (error?: string) => (error ? `\r\n${error}\r\n` : '')
+/** On a line of its own. Below the cursor a program that fills the screen has its own text: there all moves up. */
+export function writeError({ term }: DrawnTerminal, error: string): void {
+  term.write('', () => {
+    const full = term.buffer.active.type === 'alternate'
+    term.write(full ? `\x1b[r\x1b[999H\x1b[m\x1b(B\r\n${error}` : `\r\n${error}\r\n`)
+  })
+}

@@ -6,6 +6,7 @@ import { $, update } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
 import { iconButton } from '../shell/frame/parts'
 import { repeat } from '../shell/frame/repeat'
+import { reducesMotion } from '../shell/host'
 import { store } from '../shell/store'
 import { chooseTerminalServer, connectAgain, requestCloseTerminal } from './pages'
 import { type SshHistoryEntry, sshHistory } from './ssh-history'
@@ -45,7 +46,7 @@ function pagerView(pages: number) {
   const turn = (rows: number) => () =>
     $('home-ssh')
       .querySelector('.ssh-grid')
-      ?.scrollBy({ top: rows * rowStep, behavior: 'smooth' })
+      ?.scrollBy({ top: rows * rowStep, behavior: reducesMotion() ? 'instant' : 'smooth' })
   return html`<nav class="ssh-pager" aria-label="SSH 预览分页" ?hidden=${pages <= 1}>
     ${iconButton({ icon: 'chevron-up', title: '上一组', small: true, disabled: page <= 1, click: turn(-1) })}
     <span class="mono">${page} / ${pages}</span>

@@ -1,5 +1,6 @@
 import { assert, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { resetModes } from '../../desktop/core/families/terminals'
 import { cardOf, chooseFromMenu } from '../../practice/harness/server-steps'
 import {
   hold,
@@ -73,6 +74,12 @@ test('a trusted server takes keys, the Ctrl latch and pastes, until its line is 
   await app.waitFor(() => shell.received.includes('d'))
   assert.equal(shell.received, '\x1b[200~a[201~b\x1b[201~\x1b[200~c[201~d\x1b[201~')
 
+  // What a broken line leaves behind is cleared away, and nothing else: once at a prompt, once in an editor.
+  shell.print('\x1b[H\x1b[J编译\r\n完成')
+  for (const program of ['', '\x1b[?1049h\x1b[9H编辑']) shell.print(`${program}${resetModes}又连上`)
+  await terminalShows(app, '又连上又连上')
+  assert.deepEqual(screenRows(app), ['编译', '完成', '又连上', '又连上'])
+
   machine.hostKey = 'SHA256:another' // before the cut: the app may log in again by itself at any moment
   machine.cut()
   await terminalShows(app, 'SSH 连接已中断')
@@ -82,9 +89,17 @@ test('a trusted server takes keys, the Ctrl latch and pastes, until its line is 
   await app.tap('Tab')
   assert.lengthOf(native.called('sshInput'), sent)
 
+  // The old text stays until there is a new terminal.
+  machine.reachable = false
+  await app.tap('#terminal-reconnect')
+  await app.sees('SSH 连接失败', '#toast')
+  await terminalShows(app, '完成')
+  machine.reachable = true
   await app.tap('#terminal-reconnect')
   await app.sees('与此前保存的指纹不一致', '#modal')
-  assert.isEmpty(tabNames(app))
+  await app.tap('信任此主机并连接')
+  await terminalShows(app, 'deploy@phone:~$')
+  assert.deepEqual(tabNames(app), ['练习服务器 · 1'])
 })
 
 test('after a reload every terminal is back with its text, once, and nothing is typed into it', async () => {
@@ -117,8 +132,11 @@ test('after a reload every terminal is back with its text, once, and nothing is 
   await app.sees('连接 SSH', '#modal')
   await app.tap('#modal .row')
   await app.sees('另一个终端正在连接，请稍后重试', '#toast')
-  release()
   await app.tap('#nav-terminal')
+  await app.tap('练习服务器 · 2') // whoever has gone on to another terminal stays in it
+  release()
+  await app.sees('练习服务器 · 3', '#terminal-tabs')
+  assert.include(app.text('#terminal-tabs [aria-current]'), ' · 2')
   await openShell(app, native)
   await pickServer(app)
   await app.sees('最多同时打开 4 个终端，请先关闭一个', '#toast')
@@ -143,9 +161,18 @@ test('after a reload every terminal is back with its text, once, and nothing is 
   assert.equal(shown.received, 'x')
 })
 
-test('tmux sessions are attached by name or id, kept over a cut line, and ended only when asked', async () => {
+test('tmux sessions are attached by whatever name, kept over a cut line, and ended only when asked', async () => {
   const { app, native, machine } = await openPage()
   const names = async () => (await machine.terminal.tmuxSessions())!.map(({ name }) => name)
+  await pickServer(app, '练习服务器', { tmux: true })
+  await app.tap('构建')
+  await terminalShows(app, '[构建]')
+  machine.cut()
+  await terminalShows(app, 'SSH 连接已中断')
+  assert.includeMembers(screenRows(app), ['[构建] 模拟画面', 'SSH 连接已中断'])
+  await app.tap('#terminal-close')
+  await app.tap('仅断开连接')
+
   await pickServer(app, '练习服务器', { tmux: true })
   await app.tap('a b')
   await terminalShows(app, '[a b]')
@@ -165,7 +192,7 @@ test('tmux sessions are attached by name or id, kept over a cut line, and ended 
   await app.tap('保持连接')
   await app.tap('#close-modal')
   machine.cut()
-  await app.waitFor(() => machine.shells.length === 3 && app.text('#terminal-status').includes('已连接'))
+  await app.waitFor(() => machine.shells.length === 4 && app.text('#terminal-status').includes('已连接'))
   await terminalShows(app, '[new]')
 
   // What the host has done is taken in, also when the question is gone by then.
@@ -187,13 +214,6 @@ test('tmux sessions are attached by name or id, kept over a cut line, and ended 
   await app.type('#tmux-name', ' 部署 ')
   await app.tap('创建并连接')
   await app.waitFor(() => screenRows(app).includes('[tmux 未安装，请在服务器环境页安装]'))
-
-  const hostile = { name: '陷阱', target: "x'; reboot; '", windows: 1, attached: false }
-  native.answers.sshTmux = () => ({ installed: true, sessions: [hostile] })
-  await pickServer(app, '练习服务器', { tmux: true })
-  await app.tap('陷阱')
-  await app.sees('SSH 连接失败：tmux 目标无效', '#toast')
-  assert.equal(machine.shells.at(-1)!.received, '')
 })
 
 test("a server's card leads to its one terminal, which goes with the server", async () => {

@@ -89,9 +89,9 @@ export function addTerminal(info: SshChannelInfo): TerminalItem {
     number: info.number ?? 1 + Math.max(0, ...siblings.map(other => other.number)),
     state: info.state ?? 'connected',
     scrollMode: 'auto',
-    lastOutputAt: 0,
+    lastOutputAt: -Infinity,
     latencyMs: null,
-    latencyAt: 0,
+    latencyAt: -Infinity,
   }
   terminals.set(item.id, item)
   return item

@@ -54,6 +54,8 @@ test('a session is seen and driven through its CLI, which comes back with the se
   await app.tap('#terminal-close')
   await app.sees('暂无终端连接')
   assert.isFalse(shells[0]!.closed)
+  for (const _ of 'four') await openShell(app, native)
+  assert.isTrue(shells[0]!.closed)
 })
 
 test('a CLI that was to come back with a slow history does not come over the group opened meanwhile', async () => {

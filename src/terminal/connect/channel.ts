@@ -3,20 +3,34 @@ import { nativeCall } from '../../shell/transport'
 import { loadEmulator } from '../late-emulator'
 import {
   activeItem,
+  allTerminals,
   closeTerminal,
   type TerminalItem,
   terminalState,
   terminals,
   terminalsChanged,
+  workViewShown,
 } from '../terminals'
+import { belongsTo } from '../work-view'
 import { needsTrust } from './trust-dialog'
 
 const mostTerminals = 4
 
 /** Why no connect may begin now; else empty. A second one is refused, never queued. */
-export function connectRefusal(): string {
+export function connectRefusal(replacedId = ''): string {
   if (terminalState.connectingTerminal) return '另一个终端正在连接，请稍后重试'
-  return terminals.size >= mostTerminals ? '最多同时打开 4 个终端，请先关闭一个' : ''
+  const isFull = terminals.size >= mostTerminals && !displaced(replacedId)
+  return isFull ? '最多同时打开 4 个终端，请先关闭一个' : ''
+}
+
+/**
+ * The terminal whose place a new one takes. Among too many that is a work view out of sight: its agent goes on, and
+ * the next look connects anew.
+ */
+function displaced(replacedId: string): TerminalItem | undefined {
+  const replaced = terminals.get(replacedId)
+  if (replaced || terminals.size < mostTerminals) return replaced
+  return allTerminals().find(item => item.sessionId && !(workViewShown() && belongsTo(item)))
 }
 
 /** Runs the one connect of the page. */
@@ -36,12 +50,14 @@ interface ChannelOptions {
   cli?: WindowsCliTarget
   /** Asked when the channel has opened. */
   wanted?(): boolean
+  /** The terminal that closes when this one is there. */
+  replacedId?: string
 }
 
 /** A channel that opens gets its terminal, or is closed again. Nothing comes back for one that isn't wanted. */
 export async function openChannel(
   profileId: string,
-  { sessionId, cli, wanted = () => true }: ChannelOptions = {},
+  { sessionId, cli, wanted = () => true, replacedId = '' }: ChannelOptions = {},
 ): Promise<TerminalItem | HostKeyPrompt | undefined> {
   const { createTerminal } = await loadEmulator()
   const { cols = 80, rows = 24 } = activeItem()?.term ?? {}
@@ -51,7 +67,11 @@ export async function openChannel(
   if (needsTrust(reply)) return wanted() ? reply : undefined
   if (!wanted()) return void globalThis.Native?.sshClose?.(reply.id)
   try {
-    return createTerminal({ columns: cols, rows, ...reply, sessionId })
+    const former = displaced(replacedId)
+    const { number = reply.number } = terminals.get(replacedId) ?? {}
+    const item = createTerminal({ columns: cols, rows, ...reply, number, sessionId })
+    if (former) closeTerminal(former.id)
+    return item
   } catch (error) {
     closeTerminal(reply.id)
     throw error

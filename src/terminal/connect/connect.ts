@@ -3,26 +3,43 @@ import { toast } from '../../shell/frame/notices'
 import { hooks } from '../../shell/hooks'
 import { messageId } from '../../shell/text'
 import { changeSshHistory } from '../ssh-history'
-import { focusAtDesk, selectTerminal, sendInput, type TerminalItem, workViewShown } from '../terminals'
+import {
+  activeItem,
+  focusAtDesk,
+  selectTerminal,
+  sendInput,
+  type TerminalItem,
+  workViewShown,
+} from '../terminals'
 import { connectRefusal, openChannel, whileConnecting } from './channel'
 import { attachCommand, existingTarget, resolveTarget } from './tmux-targets'
 import { askToTrust, needsTrust } from './trust-dialog'
 
-/** Opens a shell on a server, in tmux where there is a `target`. Its history row replaces that of `historyId`. */
-export async function connectTerminal(profileId: string, target = '', historyId = ''): Promise<void> {
-  const refusal = connectRefusal()
+/**
+ * Opens a shell on a server, in tmux where there is a `target`. It replaces the history row `historyId` and the
+ * terminal `replacedId`.
+ */
+export async function connectTerminal(
+  profileId: string,
+  target = '',
+  historyId = '',
+  replacedId = '',
+): Promise<void> {
+  const refusal = connectRefusal(replacedId)
   if (refusal) return toast(refusal)
   hooks.openTerminal?.()
+  const front = activeItem()
 
   async function connect(): Promise<void> {
-    const item = await openChannel(profileId)
+    const item = await openChannel(profileId, { replacedId })
     if (needsTrust(item))
-      return askToTrust(profileId, item, () => connectTerminal(profileId, target, historyId))
+      return askToTrust(profileId, item, () => connectTerminal(profileId, target, historyId, replacedId))
     if (!item) return
     if (target) attachTmux(item, resolveTarget(target, messageId))
     const { id, number, tmuxTarget = '' } = item
     changeSshHistory(row => row.id === historyId, { id, profileId, number, at: Date.now(), tmuxTarget })
-    if (workViewShown()) return // the person has gone on to a session's terminal, which stays in front
+    // The person may have gone on to another terminal, and be typing there.
+    if (workViewShown() || ![undefined, item, front].includes(activeItem())) return
     selectTerminal(id)
     focusAtDesk()
   }
@@ -34,13 +51,13 @@ export async function connectTerminal(profileId: string, target = '', historyId 
 export function connectAgain(
   place: { profileId: string; tmuxTarget?: string },
   historyId?: string,
+  replacedId?: string,
 ): Promise<void> {
-  return connectTerminal(place.profileId, existingTarget(place.tmuxTarget ?? ''), historyId)
+  return connectTerminal(place.profileId, existingTarget(place.tmuxTarget ?? ''), historyId, replacedId)
 }
 
 function attachTmux(item: TerminalItem, name: string): void {
-  const command = attachCommand(name) // throws before anything is bound or typed
   item.tmuxTarget = name
   globalThis.Native?.sshBindTmux?.(item.id, name)
-  sendInput(item, command)
+  sendInput(item, attachCommand(name, { create: true }))
 }

@@ -18,7 +18,7 @@ export function statusView() {
     ? html`<i class="dot running"></i>`
     : statusDot(isConnected(item) ? 'connected' : 'disconnected')
   return html`<small id="terminal-status" title=${isConnected(item) ? 'SSH 链路往返延迟' : '终端连接状态'}
-    >${dot}${connectingTerminal ? '连接中…' : statusText(item, Date.now())}</small>`
+    >${dot}${connectingTerminal ? '连接中…' : statusText(item, performance.now())}</small>`
 }
 
 function statusText(item: TerminalItem | undefined, now: number): string {
@@ -35,11 +35,11 @@ export async function refreshTerminalLatency(): Promise<void> {
   if (!globalThis.Native?.sshLatency || latencyPending) return
   if (!isAppForeground() || store.appView !== 'terminal') return
   const item = activeItem()
-  if (!item || !isConnected(item) || Date.now() - item.latencyAt < probeStep) return
+  if (!item || !isConnected(item) || performance.now() - item.latencyAt < probeStep) return
   latencyPending = true
   item.latencyMs = await nativeCall('sshLatency', item.id)
     .then(({ ms }) => ms)
     .catch(() => null)
-  item.latencyAt = Date.now()
+  item.latencyAt = performance.now()
   latencyPending = false
 }

@@ -14,7 +14,6 @@ import { restoreEmulators, restoreError } from '../late-emulator'
 import { openSshFiles } from '../pages'
 import {
   activeItem,
-  closeTerminal,
   focusAtDesk,
   isConnected,
   plainTerminals,
@@ -120,11 +119,7 @@ function headView(active: TerminalItem | undefined, busy: boolean) {
     requestCloseTerminal(active.id)
     if (activeItem() !== active) closedAt = timeStamp
   }
-  const reconnect = () => {
-    if (!active) return
-    closeTerminal(active.id)
-    void connectAgain(active)
-  }
+  const reconnect = () => active && connectAgain(active, '', active.id)
   return html`<header class="page-head">
     <h1>终端${statusView()}</h1>
     ${iconButton({ id: 'terminal-files', icon: 'folder', title: '文件浏览', click: browse })}
@@ -151,7 +146,7 @@ const activityMark = html`<svg class="lucide" data-lucide="square" viewBox="0 0 
   ><rect pathLength="100" width="18" height="18" x="3" y="3" rx="2"/></svg>`
 
 function tabView(item: TerminalItem) {
-  const writes = isConnected(item) && Date.now() - item.lastOutputAt < activityTime
+  const writes = isConnected(item) && performance.now() - item.lastOutputAt < activityTime
   const select = () => {
     selectTerminal(item.id)
     focusAtDesk()

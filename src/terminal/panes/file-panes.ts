@@ -18,7 +18,7 @@ export interface SshFilePane {
   more: boolean
   /** Raised by every load and reset: a late reply is known by it. */
   serial: number
-  /** 0 for never, or stale. */
+  /** -Infinity for never, or stale. */
   loadedAt: number
   /** The server's connected terminals at that time. */
   connection: string
@@ -30,7 +30,7 @@ const freshFor = 30_000
 
 function emptyPane(serial = 0): SshFilePane {
   const listing = { path: '.', typed: undefined, rows: [], more: false }
-  return { ...listing, serial, loadedAt: 0, connection: '', loading: false, error: '' }
+  return { ...listing, serial, loadedAt: -Infinity, connection: '', loading: false, error: '' }
 }
 
 export const panes = [emptyPane(), emptyPane()] as const
@@ -79,7 +79,7 @@ export function browse(host = workspace.host): void {
 }
 
 function ensureLoaded(pane: SshFilePane): void {
-  const stale = pane.connection !== connectionKey() || Date.now() - pane.loadedAt >= freshFor
+  const stale = pane.connection !== connectionKey() || performance.now() - pane.loadedAt >= freshFor
   if (stale && !pane.loading) void load(pane)
 }
 
@@ -92,7 +92,7 @@ export async function load(pane: SshFilePane, path = pane.path, append = false):
   const serial = ++pane.serial
   const { typed } = pane
   const connection = connectionKey()
-  Object.assign(pane, { loadedAt: 0, loading: true, error: '' })
+  Object.assign(pane, { loadedAt: -Infinity, loading: true, error: '' })
   workspace.draw()
   const held = append ? pane.rows : []
   const outcome: Partial<SshFilePane> = await request(workspace.host, {
@@ -105,7 +105,7 @@ export async function load(pane: SshFilePane, path = pane.path, append = false):
       typed: pane.typed === typed ? undefined : pane.typed,
       rows: [...held, ...listOf(reply.entries)],
       more: reply.more === true,
-      loadedAt: Date.now(),
+      loadedAt: performance.now(),
       connection,
     }))
     .catch(error => ({ error: errorText(error) }))
@@ -128,7 +128,7 @@ export async function mutate(profile: string, change: Omit<SshFileRequest, 'recu
     const inDoubt = (error as RequestError).diagnostics?.exception === 'BridgeTimeout'
     toast(inDoubt ? '操作结果待确认，请刷新目录核对，不要重复提交' : errorText(error))
   }
-  for (const pane of panes) pane.loadedAt = 0
+  for (const pane of panes) pane.loadedAt = -Infinity
   workspace.busy = false
   workspace.draw()
   if (profile === workspace.host) for (const pane of shownPanes()) void load(pane)

@@ -17,7 +17,7 @@ export function guardMouse(item: DrawnTerminal): () => void {
   let endsSelection = false
 
   const byTouch = (event: SourcedEvent) =>
-    event.sourceCapabilities?.firesTouchEvents ?? Date.now() < suppressMouseUntil
+    event.sourceCapabilities?.firesTouchEvents ?? performance.now() < suppressMouseUntil
 
   function swallow(event: Event): void {
     event.preventDefault()
@@ -47,6 +47,6 @@ export function guardMouse(item: DrawnTerminal): () => void {
   root.addEventListener('mouseup', release, true)
   root.addEventListener('click', click, true)
   return () => {
-    suppressMouseUntil = Date.now() + touchShadow
+    suppressMouseUntil = performance.now() + touchShadow
   }
 }

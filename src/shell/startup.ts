@@ -20,12 +20,12 @@ import { cached, finishRemovals } from './sync/cache'
 import { forgetSessions } from './sync/forget'
 import { poll, startLoops } from './sync/poll'
 import { orphanPoll } from './sync/poll-round'
-import { noteReach } from './sync/reach'
+import { noteReach, onReachChange } from './sync/reach'
 import { restoreConversationReads } from './sync/read-marks'
 import { recordsChanged } from './sync/records'
 import { outbox } from './sync/sending/outbox'
 import { pendingOutboxes, restoreOutbox } from './sync/sending/outbox-storage'
-import { changeLists, closeSession, refreshSessions, selectSession } from './sync/sessions'
+import { changeLists, closeSession, readMissingGoal, refreshSessions, selectSession } from './sync/sessions'
 import { failureStatus, waitsForUser } from './transport'
 import type { NativeRecent, NavigationCache, ServerNavigationHandoff, View } from './types'
 
@@ -239,6 +239,7 @@ export function startPage(): void {
   if (store.paired) void initialize()
 
   startLoops()
+  onReachChange(reached => reached && readMissingGoal())
   // A guest needs few of the late pages, and the development server is always in reach.
   if (import.meta.env.PROD && !globalThis.VantleShare) setTimeout(fetchLatePages, quietStart)
   addEventListener('online', () => {

@@ -107,7 +107,12 @@ test('a goal is paused, resumed in its own thread and finished; a long press onl
 test("Claude Code's plan document stays through a failed read, and its goal waits until it is stopped", async () => {
   const host = startHost({ sessions: [{ id: 's1', agent: 'claude', items: [{ text: '你好' }] }] })
   host.push('s1', 'thread/goal/updated', { goal: { objective: '全部通过', status: 'active' } })
-  const app = await openApp(host, { session: 's1' })
+  const app = await openApp(host)
+  host.offline = true
+  await app.window.openSession('s1')
+  await app.sees('正在重试', '#connection')
+  host.offline = false
+  await app.waitFor(() => app.find('#quick-goal'), 'what only a session in reach can tell')
 
   await app.tap('#quick-plan')
   await app.sees('整理导入脚本的错误码', '#plan-document')

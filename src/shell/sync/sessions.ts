@@ -7,7 +7,7 @@ import { hooks } from '../hooks'
 import { profileKey, readText, writePreference } from '../host'
 import { route } from '../route'
 import { isClaude, store } from '../store'
-import { api } from '../transport'
+import { api, failureStatus } from '../transport'
 import type { ComposerDraft, ConversationSnapshot, ProjectRecord, SessionGoal, SessionState } from '../types'
 import { cached } from './cache'
 import { unlessDead } from './dead-request'
@@ -243,18 +243,24 @@ function showDraft(draft?: ComposerDraft): void {
 async function readGoal(sid: string, generation: number): Promise<void> {
   const { goal, timelineEpoch } = store
   try {
-    const reply = await api<{ supported?: boolean; goal?: SessionGoal | null }>(
-      route`/sessions/${sid}/goal-get`,
-      {},
+    const reply = await unlessDead(
+      api<{ supported?: boolean; goal?: SessionGoal | null }>(route`/sessions/${sid}/goal-get`, {}),
     )
-    if (store.selecting !== generation || store.timelineEpoch !== timelineEpoch) return
+    if (store.selecting !== generation) return
     if (isClaude()) store.claudeGoalSupport.set(sid, reply.supported === true)
-    if (store.goal === goal) {
+    if (store.timelineEpoch === timelineEpoch && store.goal === goal) {
       store.goal = reply.goal ?? null
       saveHistory()
     }
     hooks.renderQuickTools?.()
-  } catch {
-    // The goal comes with the events as well.
+  } catch (error) {
+    // The goal comes with the events as well. Whether Claude Code has any is asked again.
+    if (!failureStatus(error)) noteReach(false)
   }
+}
+
+/** The host is in reach again: only now can a session tell that was opened without it. */
+export function readMissingGoal(): void {
+  const { current, selecting, claudeGoalSupport } = store
+  if (current && isClaude() && !claudeGoalSupport.has(current.id)) void readGoal(current.id, selecting)
 }

@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { isAbort } from '../../shell/errors'
 import { whileBusy } from '../../shell/frame/busy'
+import { isComposing } from '../../shell/frame/composing'
 import { closeModal, openPage } from '../../shell/frame/dialog'
 import { $, fromEnd } from '../../shell/frame/elements'
 import { icon } from '../../shell/frame/icons'
@@ -101,7 +102,7 @@ export function claudeFilePicker(): void {
   }
 
   const search = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.isComposing) return
+    if (event.key !== 'Enter' || isComposing(event)) return
     event.preventDefault()
     ask()
   }

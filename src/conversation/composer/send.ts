@@ -1,4 +1,5 @@
 import { errorText } from '../../shell/errors'
+import { isComposing } from '../../shell/frame/composing'
 import { $ } from '../../shell/frame/elements'
 import { toast } from '../../shell/frame/notices'
 import { hooks } from '../../shell/hooks'
@@ -23,7 +24,7 @@ export const untitled = 'New conversation'
 
 export function initSend(): void {
   $('input').addEventListener('keydown', event => {
-    if (event.key !== 'Enter' || event.isComposing || !(event.ctrlKey || event.metaKey)) return
+    if (event.key !== 'Enter' || isComposing(event) || !(event.ctrlKey || event.metaKey)) return
     event.preventDefault()
     void sendMessage()
   })

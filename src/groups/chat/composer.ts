@@ -4,6 +4,7 @@ import { attachmentCards, pendingAttachments } from '../../conversation/attachme
 import { chooseUpload } from '../../conversation/attachments/uploads'
 import { promptLibrary } from '../../navigation/pages'
 import { type Tool, toolsView } from '../../runtime/quick-tool'
+import { isComposing } from '../../shell/frame/composing'
 import { icon } from '../../shell/frame/icons'
 import { choice } from '../../shell/frame/option-picker'
 import { iconButton } from '../../shell/frame/parts'
@@ -32,7 +33,7 @@ export function mountComposer(chat: OpenChat, form: HTMLElement): () => void {
   }
 
   function keyDown(event: KeyboardEvent): void {
-    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.isComposing) return
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isComposing(event)) return
     event.preventDefault()
     if (!event.repeat) void sendDraft(chat)
   }

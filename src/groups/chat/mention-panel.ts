@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { isComposing } from '../../shell/frame/composing'
 import { commandButton } from '../../shell/frame/parts'
 import { changeDraft, groupDraft } from '../drafts'
 import type { GroupMember } from '../types'
@@ -65,7 +66,7 @@ export function mentionPanel(chat: OpenChat, field: () => HTMLTextAreaElement, r
   }
 
   function closeByEscape(event: KeyboardEvent): void {
-    if (event.key !== 'Escape' || event.isComposing || !served) return
+    if (event.key !== 'Escape' || isComposing(event) || !served) return
     event.preventDefault()
     served = undefined
     redraw()

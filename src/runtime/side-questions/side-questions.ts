@@ -1,3 +1,4 @@
+import { isComposing } from '../../shell/frame/composing'
 import './side-questions.css'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
@@ -125,7 +126,7 @@ export function showClaudeSideQuestions(sid: string): void {
   }
 
   function sendByKey(event: KeyboardEvent): void {
-    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !event.isComposing) void send(event)
+    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !isComposing(event)) void send(event)
   }
 
   function scrolled({ target }: Event): void {

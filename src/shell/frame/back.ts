@@ -1,5 +1,6 @@
 import { hooks, publish } from '../hooks'
 import { store } from '../store'
+import { isComposing } from './composing'
 import { closeModal } from './dialog'
 import { $ } from './elements'
 import { closeOptionPicker } from './option-picker'
@@ -16,7 +17,7 @@ function handleBack(): boolean {
 
 /** The key belongs first to whoever has taken it (a menu, a terminal, an input method), and to a filled search. */
 function backByEscape(event: KeyboardEvent): void {
-  if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return
+  if (event.key !== 'Escape' || isComposing(event) || event.defaultPrevented) return
   const focused = document.activeElement
   if (focused instanceof HTMLInputElement && focused.type === 'search' && focused.value) return
   // Left to the browser, the second Escape in a row would close a dialog with all the pages below.

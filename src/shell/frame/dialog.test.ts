@@ -60,6 +60,9 @@ test('Escape goes the same way, and out of a field before it leaves the view', a
 
   await app.tap('#menu')
   await openSessionMenu(app, 's1')
+  const ofInputMethod = { key: 'Escape', keyCode: 229, bubbles: true } // as Safari tells it
+  app.document.activeElement!.dispatchEvent(new app.window.KeyboardEvent('keydown', ofInputMethod))
+  assert.equal(place(), 'session-menu')
   await escapeThrough('sidebar', 'chat')
   await app.tap('#chat-prompts')
   await app.tap('#prompt-new')

@@ -5,8 +5,7 @@ const drawnEverywhere = /^data:image\/(png|jpeg|gif|bmp|webp|svg)/
 
 /** Lets a picture wider than the page shrink as a whole. The renderer fixes its size, and that of the box around it. */
 export function fitPictures(body: HTMLElement): void {
-  // Older documents have theirs in a drawing.
-  for (const { style, parentElement } of body.querySelectorAll<HTMLElement>('img, svg:has(> image)')) {
+  for (const { style, parentElement } of body.querySelectorAll('img')) {
     const [width, height] = [Number.parseFloat(style.width), Number.parseFloat(style.height)]
     if (!width || !height) continue
     Object.assign(style, { maxWidth: '100%', height: 'auto', aspectRatio: `${width} / ${height}` })

@@ -1,7 +1,9 @@
 import { renderAsync } from 'docx-preview'
 import createPurifier from 'dompurify'
+import { strFromU8, strToU8 } from 'fflate'
 import { readZipEntries, zipEntries } from '../../presentation/model/package/package'
 import type { RichView } from './rich-view'
+import { unpackDrawings, withKnownDrawings } from './word-drawings'
 import { fitPictures, mendPictures } from './word-pictures'
 
 const policy = "default-src 'none'; img-src data:; style-src 'unsafe-inline'; font-src data:"
@@ -16,9 +18,11 @@ const look = `
   }
   img { max-width: 100% }
   section.docx span.missing-picture {
-    display: inline-grid !important; place-items: center; max-width: 100%; overflow: hidden;
+    display: inline-grid !important; place-items: center; min-width: 6.5em; max-width: 100%; min-height: 1.5em;
     vertical-align: bottom; background: #e5e8ec; color: #586679; font: 12px/1.5 sans-serif; text-align: center;
   }
+  .text-box { margin-block: 6px; padding: 4px 8px }
+  .text-box:not([style]) [style*="color: rgb(255, 255, 255)"] { color: inherit !important }
   @media (max-width: 700px) {
     section.docx { min-height: 0 !important; padding: 16px !important }
     section.docx > :is(header, footer) { min-height: 0 !important; margin-block: 0 !important }
@@ -27,6 +31,7 @@ const look = `
 /** Shows a Word document in a frame in which nothing can run, load or lead away. */
 export async function showWordDocument(view: RichView, bytes: Uint8Array): Promise<void> {
   const { styles, body } = await rendered(bytes)
+  unpackDrawings(body)
   fitPictures(body)
   await mendPictures(body, view.signal)
   view.signal.throwIfAborted()
@@ -68,7 +73,14 @@ async function rendered(bytes: Uint8Array) {
  * The renderer unpacks whatever an archive holds. It gets one that has been unpacked within limits and is
  * merely stored again, so that not even a false size lets more through.
  */
-const withinLimits = (bytes: Uint8Array) => zipEntries(readZipEntries(bytes).entries, { level: 0 })
+function withinLimits(bytes: Uint8Array): Uint8Array {
+  const entries = readZipEntries(bytes).entries.map(({ name, data }) =>
+    /^word\/[^/]+\.xml$/.test(name)
+      ? { name, data: strToU8(withKnownDrawings(strFromU8(data))) }
+      : { name, data },
+  )
+  return zipEntries(entries, { level: 0 })
+}
 
 function harmless(markup: string): string {
   // A sanitiser of its own: the one for Markdown has other rules.

@@ -16,6 +16,7 @@ export const neededPrograms: Record<string, NeededProgram> = {
   OpenSSH: { find: () => findProgram('sshd'), packages: ['openssh-server'], beforeInstall: keepSshdOff },
   tmux: { find: () => findProgram('tmux'), packages: ['tmux'] },
   dash: { find: () => findProgram('dash'), packages: ['dash'] },
+  fish: { find: () => findProgram('fish'), packages: ['fish'] },
   Git: { find: () => findProgram('git'), packages: ['git'] },
   'Python 3.10 with venv': { find: findPython, packages: ['python3', 'python3-venv'] },
   'ssh-keygen': { find: () => findProgram('ssh-keygen'), packages: ['openssh-client'] },

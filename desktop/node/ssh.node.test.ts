@@ -9,7 +9,9 @@ import ssh2 from 'ssh2'
 import { assert, expect, onTestFinished, test } from 'vitest'
 import { corePage, patiently } from '../../practice/harness/core-page'
 import { freePort, startOpenSsh, throwawayKey } from '../../practice/harness/node/openssh'
+import { findProgram } from '../../scripts/programs'
 import type { SshFileRequest, TmuxList } from '../../src/shell/bridge'
+import { attachCommand } from '../../src/terminal/connect/tmux-targets'
 import { createCore } from '../core/core'
 import { resetModes } from '../core/families/terminals'
 import { keptOutput } from '../core/output'
@@ -90,6 +92,36 @@ test('when the network breaks, a kept terminal comes back into its tmux, and ano
   assert.sameMembers(await stop('构建'), ['a b', '构建长'])
   assert.lengthOf(await stop('构建'), 2, 'a name is no beginning of one')
   assert.deepEqual(await stop('a b'), ['构建长'])
+})
+
+test('a tmux session is entered and ended by its name from any login shell, and in any tmux', async () => {
+  const startFile = '[ "$TMUX" ] || exec tmux new -A -s own\n'
+  const oldTmux = `#!/bin/sh
+    case "$*" in *=*|*mouse*) echo 'unknown' >&2; exit 1; esac
+    exec ${findProgram('tmux')} "$@"\n`
+  const hosts: [shell: string, prepare?: (home: string) => void][] = [
+    ['fish'],
+    ['bash', home => fs.appendFileSync(join(home, '.profile'), startFile)],
+    [
+      'bash',
+      home => {
+        fs.rmSync(join(home, '../bin/tmux'))
+        fs.writeFileSync(join(home, '../bin/tmux'), oldTmux, { mode: 0o755 })
+      },
+    ],
+  ]
+  const name = "it's 构建!"
+  async function enter([shell, prepare]: (typeof hosts)[number]): Promise<void> {
+    const { sshd, page, id } = await onOpenSsh({ shell })
+    prepare?.(sshd.home)
+    const terminal = await page.terminal(id)
+    terminal.type(attachCommand(name, { create: true }))
+    const shown = () => sshd.tmux('list-clients', '-F', '#{session_name}')
+    await expect.poll(shown, patiently).toBe(`${name}\n`)
+    const { sessions } = (await page.call('sshTmux', id, 'stop', name)) as TmuxList
+    assert.notInclude(JSON.stringify(sessions), name)
+  }
+  await Promise.all(hosts.map(enter))
 })
 
 test('a login on a line that has fallen silent ends with its server, and so does what waits on it', async () => {

@@ -56,6 +56,7 @@ export async function startOpenSsh({ config = [], shell }: SshdOptions = {}) {
     writeFileSync(join(folder, 'shell'), shellScript(findProgram(shell) ?? shell), { mode: 0o755 })
     mkdirSync(join(home, '.config/fish'), { recursive: true }) // fish has its own word on the PATH
     writeFileSync(join(home, '.config/fish/config.fish'), `set -gx PATH ${bin}\n`)
+    mkdirSync(join(home, '.local/share/fish/generated_completions'), { recursive: true }) // else it reads all manuals
   }
 
   const port = await freePort()

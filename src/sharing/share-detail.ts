@@ -10,12 +10,12 @@ import { isLive, type SessionShare, type ShareParticipant } from './records'
 import { capabilitiesOf, shareCapabilityFields } from './share-capabilities'
 import { copyField } from './share-fields'
 import {
+  capabilitySaves,
   deleteShare,
   removeGuest,
   renewToken,
   revokeShare,
   type SessionSharing,
-  saveCapabilities,
 } from './shares'
 
 /** What an open share needs of the page around it. */
@@ -57,6 +57,7 @@ export function shareDetail(
   const token = sharing.tokens.get(id) ?? ''
   let tab: keyof typeof tabLabels = 'access'
   let capabilities = capabilitiesOf(share.capabilities)
+  const saveCapabilities = capabilitySaves(sharing, id)
 
   function accessView(live: boolean) {
     const kept = token ? '令牌已保存在本机' : '本机未保存令牌，可重新生成；现有访客将退出。'
@@ -90,7 +91,7 @@ export function shareDetail(
 
   function capabilitiesView(live: boolean) {
     if (!live) return nothing
-    const save = (event: Event) => act(event, () => saveCapabilities(sharing, share, capabilities))
+    const save = (event: Event) => act(event, () => saveCapabilities(capabilities, share))
     return html`${shareCapabilityFields(capabilities, ticked => {
       capabilities = ticked
       draw()

@@ -12,7 +12,7 @@ import type { SessionShare } from './records'
 import { createSessionShare } from './share-create'
 import { shareDetail, shareRow } from './share-detail'
 import { limitField } from './share-fields'
-import { readSharing, type SessionSharing, saveLimit } from './shares'
+import { limitSaves, readSharing, type SessionSharing } from './shares'
 
 /** The shares of a session. Every change opens it anew, with what the host has then. */
 export function showSessionSharing(sid: string): void {
@@ -20,6 +20,7 @@ export function showSessionSharing(sid: string): void {
   if (!session) return
   const page = openPage('session-sharing', '共享会话', { session: sid, place: sid })
   const list = pageLoad(page.signal, () => readSharing(sid), draw)
+  const saveLimit = limitSaves(sid)
   const readAnew = () => showSessionSharing(sid)
   const act = (event: Event, work: () => Promise<unknown>) => page.change(event, work, readAnew)
   /** For what ends a token: without a reply it may have ended, and must not be offered as the good one. */
@@ -50,7 +51,7 @@ export function showSessionSharing(sid: string): void {
   function settingsView(sharing: SessionSharing) {
     const { serviceUrl, accessUrl, controllers, maxControllers } = sharing
     const limit = () => typedLimit ?? String(maxControllers)
-    const save = (event: Event) => act(event, () => saveLimit(sharing, Number(limit())))
+    const save = (event: Event) => act(event, () => saveLimit(Number(limit()), sharing))
     const addresses = dotted(
       `本地服务：${serviceUrl || '更新连接服务后可查看'}`,
       accessUrl && accessUrl !== serviceUrl && `共享入口：${accessUrl}`,

@@ -3,10 +3,12 @@ import { toast } from '../shell/frame/notices'
 import { activeServerProfile } from '../shell/host'
 import { route } from '../shell/route'
 import { store } from '../shell/store'
+import { repeatableDelete, repeatableSave } from '../shell/sync/repeatable'
 import { changeLists, readSinceLastChange } from '../shell/sync/sessions'
 import { api } from '../shell/transport'
 import type { ShareCapabilities } from '../shell/types'
 import type { CreatedShare, IssuedToken, NewShare, SessionShare, ShareList } from './records'
+import { capabilitiesOf } from './share-capabilities'
 import { rememberShareToken, savedShareToken } from './share-tokens'
 
 // The owner's calls. Each keeps or forgets its token and sets the badge itself: the page may be gone by then.
@@ -60,36 +62,51 @@ function keepToken(id: string | undefined, { token, token_revision }: Partial<Is
 
 /** The share stays in the list, as one that has ended. */
 export function revokeShare(sharing: SessionSharing, id: string): Promise<void> {
-  return endShare(sharing, id, route`/session-shares/${id}`)
+  return endShare(sharing, id, api(route`/session-shares/${id}`, undefined, 'DELETE'))
 }
 
 export function deleteShare(sharing: SessionSharing, id: string): Promise<void> {
-  return endShare(sharing, id, route`/session-shares/${id}/record`)
+  const request = api(route`/session-shares/${id}/record`, undefined, 'DELETE')
+  const isThere = async () => (await readSharing(sharing.sid)).shares.some(share => share.id === id)
+  return endShare(sharing, id, repeatableDelete(request, isThere))
 }
 
-async function endShare({ sid, shares }: SessionSharing, id: string, path: string): Promise<void> {
-  await api(path, undefined, 'DELETE')
+async function endShare({ sid, shares }: SessionSharing, id: string, end: Promise<unknown>): Promise<void> {
+  await end
   rememberShareToken(activeServerProfile, id)
   const others = shares.filter(share => share.id !== id)
   updateSessionSharingBadge(sid, others)
 }
 
-export function saveLimit({ sid, settingsProtocol, maxControllers }: SessionSharing, limit: number) {
-  const expected = settingsProtocol === 1 && { expected_max_controllers: maxControllers }
-  return api(route`/sessions/${sid}/shares/limit`, { max_controllers: limit, ...expected }, 'PUT')
+/** For one opening of the page. It names the limit that was read. */
+export function limitSaves(sid: string): (limit: number, read: SessionSharing) => Promise<unknown> {
+  function post(limit: number, { settingsProtocol, maxControllers }: SessionSharing): Promise<unknown> {
+    const expected = settingsProtocol === 1 && { expected_max_controllers: maxControllers }
+    return api(route`/sessions/${sid}/shares/limit`, { max_controllers: limit, ...expected }, 'PUT')
+  }
+  return repeatableSave(post, async () => {
+    const held = await readSharing(sid)
+    return [{ is: limit => limit === held.maxControllers, base: held, reply: undefined }]
+  })
 }
 
-export function saveCapabilities(
-  sharing: SessionSharing,
-  share: SessionShare,
-  capabilities: ShareCapabilities,
-) {
-  const expected = sharing.settingsProtocol === 1 && {
-    expected_session_id: sharing.sid,
-    expected_token_revision: share.token_revision,
-    expected_settings_revision: share.settings_revision,
+/** For one opening of a share's page. It names the share as it was read. */
+export function capabilitySaves({ sid, settingsProtocol }: SessionSharing, id: string) {
+  function post(capabilities: ShareCapabilities, share: SessionShare): Promise<unknown> {
+    const expected = settingsProtocol === 1 && {
+      expected_session_id: sid,
+      expected_token_revision: share.token_revision,
+      expected_settings_revision: share.settings_revision,
+    }
+    return api(route`/session-shares/${share.id}`, { capabilities, ...expected }, 'PUT')
   }
-  return api(route`/session-shares/${share.id}`, { capabilities, ...expected }, 'PUT')
+  return repeatableSave(post, async () => {
+    const held = (await readSharing(sid)).shares.filter(share => share.id === id)
+    return held.map(share => {
+      const text = JSON.stringify(capabilitiesOf(share.capabilities))
+      return { is: wanted => JSON.stringify(wanted) === text, base: share, reply: undefined }
+    })
+  })
 }
 
 export function removeGuest(id: string, guestId: string) {

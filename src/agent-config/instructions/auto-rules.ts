@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { disclosure } from '../../shell/frame/disclosure'
 import { inlineConfirm, note } from '../../shell/frame/parts'
+import { repeatableSave } from '../../shell/sync/repeatable'
 import { openConfigPage } from '../config-page'
 import { action, codeField, jsonText, parseJson, unread } from '../config-views'
 import { reconnectBlock } from '../reconnect'
@@ -19,6 +20,8 @@ const keptNotice = '你的编辑仍保留，保存会替换服务器上现有的
 export function claudeAutoRules(back: () => void): void {
   let data: AutoRulesState | undefined
   let text = ''
+  /** The text that the host has, as far as is known. */
+  let held = ''
   /** The editor holds an edit that was begun before the last read. */
   let kept = false
   let resetting = false
@@ -32,6 +35,20 @@ export function claudeAutoRules(back: () => void): void {
     editing: () => data !== undefined,
   })
   const reconnect = reconnectBlock(page, '重连会话', '正在重连，自动审批规则将在启动时加载')
+  /** Without rules it resets them. */
+  const change = repeatableSave(
+    (config: unknown, revision: string) =>
+      page.ask<{ revision: string }>(config === undefined ? 'auto-rules-reset' : 'auto-rules-save', {
+        revision,
+        config,
+      }),
+    async () => {
+      const now = await page.ask<AutoRulesState>('auto-rules')
+      const is = (config: unknown) =>
+        jsonText(config) === jsonText(now.config) && (config !== undefined || !now.legacyRules)
+      return [{ is, base: now.revision, reply: now }]
+    },
+  )
   load()
 
   /** The host asks for this when it refuses an old revision, so it must not cost what has been typed. */
@@ -39,9 +56,10 @@ export function claudeAutoRules(back: () => void): void {
     page.notice = notice
     void page.load(async () => {
       const fresh = await page.ask<AutoRulesState>('auto-rules')
-      kept = data !== undefined && text !== jsonText(data.config) // also what was typed after a first try
+      kept = text !== held // also what was typed after a first try
+      held = jsonText(fresh.config)
       if (kept) page.notice = keptNotice
-      else text = jsonText(fresh.config)
+      else text = held
       data = fresh
       resetting = false
     })
@@ -52,10 +70,9 @@ export function claudeAutoRules(back: () => void): void {
     page.notice = ''
     await page.write(async () => {
       const config = operation === 'save' ? parseJson(text, '规则不是有效的 JSON，编辑内容已保留') : undefined
-      const body = { revision: state.revision, config }
-      const { revision } = await page.ask<{ revision: string }>(`auto-rules-${operation}`, body)
-      data = { ...state, config, revision }
-      text = jsonText(config)
+      const { revision } = await change(config, state.revision)
+      data = { ...state, revision }
+      held = text
       kept = resetting = false
     })
     if (data !== state) load('已保存，重连会话后加载。')

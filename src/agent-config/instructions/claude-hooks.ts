@@ -4,12 +4,13 @@ import { disclosure } from '../../shell/frame/disclosure'
 import { choiceField, optionsOf, textField } from '../../shell/frame/fields'
 import { iconButton, inlineConfirm, note } from '../../shell/frame/parts'
 import { keyed } from '../../shell/frame/repeat'
+import { repeatableSave } from '../../shell/sync/repeatable'
 import { dotted, labelOf } from '../../shell/text'
 import { openConfigPage, type Toolbar } from '../config-page'
 import { action, cards, codeField, fieldNote, inSteps, jsonText, parseJson, unread } from '../config-views'
 import { scopeLabels } from '../scopes'
 import { hookWarnings, locksHooks } from './hook-policy'
-import type { HookDefinition, NativeHook, NativeHookCatalog } from './records'
+import type { HookDefinition, HookEditResult, NativeHook, NativeHookCatalog } from './records'
 
 const sources = {
   userSettings: scopeLabels.user,
@@ -17,8 +18,15 @@ const sources = {
   localSettings: scopeLabels.local,
 }
 
+/** What can be changed of a hook. */
+type HookFields = Pick<HookDefinition, 'source' | 'event' | 'matcher' | 'config'>
+
 /** A hook in the editor: its JSON is the text as it is typed. */
-type HookForm = Omit<HookDefinition, 'config'> & { matcher: string; text: string }
+interface HookForm extends Omit<HookDefinition, 'config'> {
+  matcher: string
+  text: string
+  save(fields: HookFields, id: string | undefined): Promise<HookEditResult>
+}
 
 /** What the agent runs on its own events: a list, and an editor in its place. */
 export function showClaudeHooks(back: () => void): void {
@@ -42,6 +50,16 @@ export function showClaudeHooks(back: () => void): void {
     editing: () => editor !== undefined,
   })
   const steps = inSteps(page, 40, '加载更多 Hook')
+  const remove = repeatableSave(
+    (id: string | undefined, _: undefined) => page.ask<HookEditResult>('hook-edit', { op: 'remove', id }),
+    async () => {
+      const catalog = await page.ask<NativeHookCatalog>('native-hooks')
+      const left = listOf(catalog.hooks)
+      const fewer = left.length < listOf(data?.hooks).length // else it has only changed
+      const is = (id?: string) => fewer && !left.some(hook => hook.id === id)
+      return [{ is, base: undefined, reply: { catalog, catalogConfirmed: true } }]
+    },
+  )
   load()
 
   function blocked(): boolean {
@@ -61,7 +79,15 @@ export function showClaudeHooks(back: () => void): void {
 
   /** Opens the editor, or the list for no hook. */
   function show(hook: HookDefinition | undefined): void {
-    editor = hook && { ...hook, matcher: hook.matcher ?? '', text: jsonText(hook.config) }
+    editor = hook && {
+      ...hook,
+      matcher: hook.matcher ?? '',
+      text: jsonText(hook.config),
+      save: repeatableSave(
+        (fields, id) => page.ask('hook-edit', { op: id ? 'replace' : 'add', id, ...fields }),
+        readNewHooks,
+      ),
+    }
     removing = undefined
     page.clearError()
     page.redraw()
@@ -91,13 +117,23 @@ export function showClaudeHooks(back: () => void): void {
     steps.reset()
   }
 
-  function send(change: () => object): void {
+  /** What has come since the list was read: each version of a hook has an id of its own. */
+  async function readNewHooks() {
+    const known = listOf(data?.hooks).map(({ id }) => id)
+    const catalog = await page.ask<NativeHookCatalog>('native-hooks')
+    const added = listOf(catalog.hooks).filter(({ id, editable }) => editable && !known.includes(id))
+    const read = async ({ id }: NativeHook) => {
+      const hook = await page.ask<HookDefinition>('hook-read', { id })
+      const is = (fields: HookFields) => sameHook(fields, hook)
+      return { is, base: id, reply: { catalog, catalogConfirmed: true } }
+    }
+    return Promise.all(added.map(read))
+  }
+
+  function send(change: () => Promise<HookEditResult>): void {
     page.notice = ''
     void page.write(async () => {
-      const reply = await page.ask<{ catalog?: NativeHookCatalog; catalogConfirmed?: boolean }>(
-        'hook-edit',
-        change(),
-      )
+      const reply = await change()
       data = reply.catalog
       page.notice = reply.catalogConfirmed
         ? '已保存，原生目录已确认。'
@@ -161,7 +197,7 @@ export function showClaudeHooks(back: () => void): void {
     return inlineConfirm(
       `从 ${labelOf(sources, source)} 删除此 Hook？`,
       { title: '取消', label: '取消删除 Hook', click: page.act(() => (removing = undefined)) },
-      { title: '确认删除 Hook', disabled: blocked(), click: () => send(() => ({ op: 'remove', id })) },
+      { title: '确认删除 Hook', disabled: blocked(), click: () => send(() => remove(id, undefined)) },
       { worded: true },
     )
   }
@@ -220,15 +256,22 @@ export function showClaudeHooks(back: () => void): void {
           primary: true,
           disabled,
           spinning: page.loading,
-          click: () => send(() => changeOf(form)),
+          click: () => send(async () => form.save(fieldsOf(form), form.id)),
         })}
       </div>`
   }
 }
 
-function changeOf({ id, source, event, matcher, text }: HookForm) {
-  const config = parseJson(text, 'Hook JSON 格式无效，草稿已保留。')
-  return { op: id ? 'replace' : 'add', id, source, event, matcher, config }
+function fieldsOf({ source, event, matcher, text }: HookForm): HookFields {
+  return { source, event, matcher, config: parseJson(text, 'Hook JSON 格式无效，草稿已保留。') }
+}
+
+/** Whether the host has just these fields. The request headers that it hides don't count. */
+function sameHook(fields: HookFields, held: HookDefinition): boolean {
+  const hidden = held.headersRedacted && { headers: undefined }
+  const text = ({ source, event, matcher = '', config }: HookFields) =>
+    jsonText([source, event, matcher, { ...(config as object), ...hidden }])
+  return text(fields) === text(held)
 }
 
 function detailsView({ matcher, contentLabel, type, timeout, commandText, condition }: NativeHook) {

@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { openTextDocument } from '../../files/text/text-reader'
-import type { DocumentSaveResult } from '../../files/text/text-save'
+import { type DocumentSaveResult, textSave } from '../../files/text/text-save'
 import { listOf } from '../../shell/border'
 import { disclosure } from '../../shell/frame/disclosure'
 import { switchField, tabs } from '../../shell/frame/fields'
@@ -133,11 +133,18 @@ function foldersView(folders: NonNullable<MemoryCatalog['folders']>) {
 /** The reader outlives the page: it holds on to the session alone. */
 function openMemoryFile(sid: string, id: string, file: DocumentPayload, back: () => void): void {
   const left = () => store.current?.id !== sid
+  async function ask<T>(operation: string, fields?: object): Promise<T> {
+    if (left()) throw new Error('会话或服务器已切换，请保留草稿并重新打开文件')
+    return askSession(sid, operation, { id, ...fields })
+  }
+  const post = textSave(
+    (content, revision) => ask<DocumentSaveResult>('memory-save', { content, revision }),
+    async () => ({ ...(await ask<DocumentPayload>('memory-read')), reloadRequired: true }),
+  )
   openTextDocument(file, {
     onClose: () => left() || back(),
     async save(content, revision) {
-      if (left()) throw new Error('会话或服务器已切换，请保留草稿并重新打开文件')
-      const result = await askSession<DocumentSaveResult>(sid, 'memory-save', { id, content, revision })
+      const result = await post(content, revision)
       if (left()) throw new Error('文件保存结果已返回原服务器，请切回原会话核对')
       return result
     },

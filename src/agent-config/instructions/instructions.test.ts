@@ -32,13 +32,14 @@ test('a hook is added, edited and deleted, and no failure takes what was typed',
   await app.sees('Hook JSON 格式无效，草稿已保留。')
   const typed = `${fieldValue(app, '#hook-json')}, "timeout": 0, "shell": null}`
   await app.type('#hook-json', typed)
-  host.offline = true
+  host.loseReply('POST /sessions/s1/hook-edit')
+  host.fail('POST /sessions/s1/native-hooks', 502)
   await app.tap('保存 Hook')
   await app.sees('网络暂不可用', '#form-error')
   assert.deepEqual([fieldValue(app, '#hook-json'), fieldValue(app, '#hook-matcher')], [typed, 'Bash'])
-  host.offline = false
   await app.tap('保存 Hook')
   await app.sees('已保存，原生目录已确认。')
+  await app.sees('48 个 Hook') // and not one more
   await app.tap('配置详情')
   await app.sees('命令 · 超时 0s')
 
@@ -53,6 +54,7 @@ test('a hook is added, edited and deleted, and no failure takes what was typed',
   await app.choose('#hook-filter', 'Stop')
   await app.tap('[title="删除 Hook"]')
   await app.sees('从 项目共享 删除此 Hook？')
+  host.loseReply('POST /sessions/s1/hook-edit')
   await app.tap('确认删除 Hook')
   await app.sees('47 个 Hook')
   assert.deepEqual(
@@ -110,6 +112,7 @@ test('a memory file is edited in the reader, and one that comes after a change o
   await app.tap('本地指令')
   await app.tap('#reader-edit')
   await app.type('#reader-editor', '先问再改。')
+  host.loseReply('POST /sessions/s1/memory-save')
   await app.tap('#reader-save')
   await app.sees('文件已保存，重新连接会话后加载新指令与记忆', '#toast')
   assert.equal(project.memory.files.find(({ id }) => id === 'local')?.content, '先问再改。')
@@ -146,11 +149,13 @@ test('rules are saved and reset under the revision that was read, and a refusal 
   await app.tap('重新读取规则')
   await app.tap('服务器上现有的规则')
   await app.sees('别处写的', '#modal pre')
+  host.loseReply('POST /sessions/s1/auto-rules-save')
   await app.tap('保存自动审批规则')
   await app.sees('已保存，重连会话后加载。')
   await app.tap('原生合并后的实际规则')
   await app.sees('读日志', '#modal pre')
   await app.tap('恢复原生默认')
+  host.loseReply('POST /sessions/s1/auto-rules-reset')
   await app.tap('确认恢复原生默认')
   await app.waitFor(() => fieldValue(app, '#auto-rules') === '{}')
   await app.sees('已保存，重连会话后加载。')

@@ -58,6 +58,12 @@ export interface HookDefinition {
   headersRedacted?: boolean
 }
 
+export interface HookEditResult {
+  catalog?: NativeHookCatalog
+  /** The agent itself lists the change. */
+  catalogConfirmed?: boolean
+}
+
 export interface MemorySetting {
   status?: string
   enabled?: boolean

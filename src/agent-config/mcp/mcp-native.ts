@@ -4,6 +4,7 @@ import { disclosure } from '../../shell/frame/disclosure'
 import { choiceField, optionsOf } from '../../shell/frame/fields'
 import { icon } from '../../shell/frame/icons'
 import { iconButton, note } from '../../shell/frame/parts'
+import { repeatableSave } from '../../shell/sync/repeatable'
 import { openConfigPage, type Toolbar } from '../config-page'
 import { jsonText, sheetOf, unread } from '../config-views'
 import { reconnectBlock } from '../reconnect'
@@ -25,9 +26,18 @@ const reach: Record<McpScope, string> = {
 
 const keptNotice = '你的编辑仍保留，保存会替换服务器上现有的配置。'
 
+/** Without a definition the server is deleted. */
+interface Change {
+  name: string
+  config?: unknown
+}
+
+/** What a change names: the revision under which the scope was read, and whether it had the server then. */
+type Base = Pick<Entry, 'revision' | 'stored'>
+
 interface Entry extends ServerDraft {
-  /** Under which it was read. */
   revision: string
+  change(change: Change, base: Base): Promise<unknown>
   /** Its text as the host had it then. */
   held: string
   /** The text was begun before the last read. */
@@ -79,9 +89,31 @@ export function claudeNativeMcpConfigurations(back: () => void): void {
   }
 
   function open(draft: ServerDraft, revision: string): void {
-    entry = { ...draft, revision, held: draft.text }
+    const own: Entry = {
+      ...draft,
+      revision,
+      held: draft.text,
+      change: repeatableSave(post, () => readOwn(own)),
+    }
+    entry = own
     page.notice = ''
     page.clearError()
+  }
+
+  function post({ name, config }: Change, { revision, stored }: Base) {
+    const named = { scope, name, revision }
+    if (config === undefined) return page.ask('mcp-native-delete', named)
+    return page.ask('mcp-native-save', { ...named, config, create: !stored })
+  }
+
+  async function readOwn(own: Entry) {
+    const name = own.name.trim()
+    const { revision, entries } = await page.ask<NativeMcpList>('mcp-native-list', { scope })
+    const stored = listOf(entries).includes(name)
+    const held = stored && (await page.ask<NativeMcpEntry>('mcp-native-config', { scope, name }))
+    const is = ({ name: sent, config }: Change) =>
+      sent === name && (held ? config !== undefined && jsonText(config) === jsonText(held.config) : !config)
+    return [{ is, base: { revision, stored }, reply: undefined }]
   }
 
   function edit(name: string): void {
@@ -108,9 +140,7 @@ export function claudeNativeMcpConfigurations(back: () => void): void {
   async function send(operation: 'save' | 'delete', sent: Entry): Promise<void> {
     await page.perform(async () => {
       if (page.busy) throw new Error('请等待当前任务结束后修改配置')
-      const { name, revision, stored } = sent
-      const change = operation === 'save' ? { ...serverDefinition(sent), create: !stored } : { name }
-      await page.ask(`mcp-native-${operation}`, { scope, revision, ...change })
+      await sent.change(operation === 'save' ? serverDefinition(sent) : { name: sent.name }, sent)
       entry = list = undefined
     })
     if (!entry) load('已保存，重连会话后生效')

@@ -76,6 +76,7 @@ test('a scope that is chosen during a read is the one that is listed and written
   await app.tap('重新读取配置')
   await app.tap('服务器上现有的配置')
   await app.sees('elsewhere', '#modal pre')
+  host.loseReply('POST /sessions/s1/mcp-native-save')
   await app.tap('保存原生配置')
   await app.sees('已保存，重连会话后生效')
   assert.deepEqual(shared.servers.get('wiki'), { url: 'https://wiki.example.net' })

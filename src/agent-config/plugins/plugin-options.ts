@@ -4,6 +4,7 @@ import { listOf } from '../../shell/border'
 import { choiceField, switchField, typed } from '../../shell/frame/fields'
 import { emptyState, iconButton, note } from '../../shell/frame/parts'
 import { repeat } from '../../shell/frame/repeat'
+import { repeatableSave } from '../../shell/sync/repeatable'
 import { dotted } from '../../shell/text'
 import { openConfigPage } from '../config-page'
 import { action, inSteps, unread } from '../config-views'
@@ -27,20 +28,36 @@ export function showClaudePluginConfig(back: () => void, { key, revision, name }
       ${data ? formView(data) : unread(page.loading, '正在读取原生配置…', '尚未读取配置')}`,
   })
   const steps = inSteps(page, 24, '加载更多配置项')
+  const read = () => page.ask<PluginConfigForm>('plugin-config', { key, revision })
+  const send = repeatableSave(
+    (values: Record<string, string>, configRevision: string) =>
+      page.ask<PluginConfigResult>('plugin-config-save', { key, revision, configRevision, values }),
+    readSaved,
+  )
   load()
 
   function load(): void {
     void page.load(async () => {
-      data = await page.ask<PluginConfigForm>('plugin-config', { key, revision })
+      data = await read()
       uncertain = false
     })
+  }
+
+  async function readSaved() {
+    const config = await read()
+    // Of a secret nobody can tell: it is refused, and kept in the form.
+    const is = (values: Record<string, string>) =>
+      Object.entries(values).every(([name, value]) => {
+        const field = listOf(config.fields).find(field => field.name === name)
+        return field && !field.sensitive && String(field.input ?? '') === value
+      })
+    return [{ is, base: config.revision, reply: { saved: true, config } }]
   }
 
   function save(event: Event, form: PluginConfigForm): void {
     event.preventDefault()
     void page.write(async () => {
-      const body = { key, revision, configRevision: form.revision, values: Object.fromEntries(edits) }
-      const { saved, refreshFailed, config } = await page.ask<PluginConfigResult>('plugin-config-save', body)
+      const { saved, refreshFailed, config } = await send(Object.fromEntries(edits), form.revision)
       const asSaved = (field: PluginConfigField) => ({
         ...field,
         input: field.sensitive ? '' : shownText(field),

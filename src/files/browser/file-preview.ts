@@ -10,6 +10,7 @@ import { fileSize } from '../file-size'
 import { openPdfReader } from '../readers/pdf-reader'
 import { openRichDocument } from '../readers/rich-reader'
 import { openTextDocument } from '../text/text-reader'
+import { textSave } from '../text/text-save'
 import { type FileBrowser, reviseEntry } from './browser-state'
 import { joinPath } from './file-links'
 import { showGallery } from './gallery'
@@ -53,7 +54,7 @@ export async function openFile(browser: FileBrowser, entry: FileEntry, toListing
   if (file.kind === 'directory') toListing(entry.path)
   else if (preview && file.format === 'pdf') await openPdfReader(file, { onClose: back })
   else if (preview) await openRichDocument(file, read, { onClose: back })
-  else if (file.kind === 'text') openText(browser, entry, file, back)
+  else if (file.kind === 'text') openText(browser, entry, file, read, back)
   else if (file.kind === 'image' && file.dataUrl?.startsWith('data:image/')) {
     gallery ??= showGallery(page, browser, entry, { open, back })
     gallery.show(file.dataUrl)
@@ -63,11 +64,21 @@ export async function openFile(browser: FileBrowser, entry: FileEntry, toListing
   }
 }
 
-function openText(browser: FileBrowser, { path }: FileEntry, file: DocumentPayload, onClose?: () => void) {
+function openText(
+  browser: FileBrowser,
+  { path }: FileEntry,
+  file: DocumentPayload,
+  read: () => Promise<DocumentPayload>,
+  onClose?: () => void,
+) {
   const { project, root } = browser
   if (!project) return openTextDocument({ ...file, path: joinPath(root, path) }, { onClose })
+  const post = textSave(
+    (content, revision) => saveProjectFile(project, file.path ?? path, content, revision),
+    read,
+  )
   const save = async (content: string, revision: string) => {
-    const saved = await saveProjectFile(project, file.path ?? path, content, revision)
+    const saved = await post(content, revision)
     reviseEntry(browser, path, saved)
     return saved
   }

@@ -27,14 +27,26 @@ test('a second save builds on the first, and a refused one costs no edit', async
   await app.sees('rem 二', '#reader-content')
   assert.match(await onHost(), /pnpm dev\r\nrem 一\r\nrem 二\r\n$/)
 
+  // The host has saved it, and nobody hears of that until the next save, which has more to say.
   await append(app, 'rem 三')
+  host.loseReply(saving)
+  host.fail('GET /projects/p1/files', 502)
+  await app.tap('#reader-save')
+  await app.sees('网络暂不可用', '#toast')
+  await app.type('#reader-editor', `${editor(app).value}rem 四\n`)
+  host.loseReply(saving)
+  await app.tap('#reader-save')
+  await app.sees('rem 四', '#reader-content')
+  assert.match(await onHost(), /rem 二\r\nrem 三\r\nrem 四\r\n$/)
+
+  await append(app, 'rem 五')
   host.world.disk.write(path, '别人的')
   await app.tap('#reader-save')
   await app.sees('文件已在主机上被修改', '#toast')
   await app.tap('#reader-settings')
   await app.tap('自动换行')
   assert.deepInclude(editor(app), { wrap: 'soft', readOnly: false, hidden: false })
-  assert.match(editor(app).value, /rem 三\n$/)
+  assert.match(editor(app).value, /rem 五\n$/)
   assert.equal(await onHost(), '别人的')
 })
 

@@ -1,3 +1,4 @@
+import { repeatableSave } from '../../shell/sync/repeatable'
 import type { DocumentPayload } from '../../shell/types'
 
 /** What the host says of a text that it has saved. */
@@ -11,6 +12,14 @@ export interface DocumentSaveResult
 
 /** A rejection's message is shown, and the edit stays. */
 export type SaveText = (content: string, revision: string) => Promise<DocumentSaveResult>
+
+/** Finds out by itself whether a save has arrived whose reply was lost. */
+export function textSave(post: SaveText, read: () => Promise<DocumentPayload>): SaveText {
+  return repeatableSave(post, async () => {
+    const file = await read()
+    return [{ is: content => content === file.content, base: file.revision ?? '', reply: file }]
+  })
+}
 
 const mostBytes = 256 * 1_024
 

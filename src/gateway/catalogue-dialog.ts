@@ -12,7 +12,7 @@ import { addModel, deleteModel, editModel, probeModel, sourceOf } from './gatewa
 import { modelIdView } from './model-id'
 import { mostRows } from './model-options'
 
-/** The models of one supplier, or of all. The dialog changes its own list; the page learns of it when it reloads. */
+/** The models of one supplier, or of all. The dialog changes its own list, and has the page behind it read anew. */
 export interface ModelList {
   profile: string
   title: string
@@ -22,8 +22,10 @@ export interface ModelList {
   sourceId?: string
   /** Unix seconds. */
   updated?: number
-  /** What tests have shown since the page has read the catalogue, by model. */
+  /** What tests have shown since the page was last loaded, by model. */
   probes: Map<string, GatewayProbeResult>
+  /** The catalogue is another now, or may be. */
+  changed(): void
 }
 
 type ProbeStep = '确认测试' | '测试中…' | '通过' | '失败' | '重试'
@@ -66,7 +68,7 @@ export function gatewayModelList(list: ModelList, feedback = ''): void {
     if (!name) return
     void page.change(
       event,
-      () => addModel(profile, sourceId!, name),
+      () => addModel(profile, sourceId!, name).finally(list.changed),
       change => {
         const listed = list.models.some(({ id }) => id === change.model)
         if (!listed) list = { ...list, models: [...list.models, customModel(change, sourceId, name)] }
@@ -171,12 +173,15 @@ function showModelForm(list: ModelList, model: GatewayModel, source: string, del
   const page = openPage('gateway-model-edit', deleting ? '删除模型' : '编辑自定义模型', { back })
   const others = list.models.filter(({ id }) => id !== model.id)
 
-  const remove = async () => ({ ...(await deleteModel(list.profile, source, model.id)), models: others })
+  async function remove() {
+    const { message } = await deleteModel(list.profile, source, model.id).finally(list.changed)
+    return { message, models: others }
+  }
 
   async function rename() {
     const name = page.part('gateway-model-name').value.trim()
     if (!name) throw new Error('请输入模型名称')
-    const change = await editModel(list.profile, source, model.id, name)
+    const change = await editModel(list.profile, source, model.id, name).finally(list.changed)
     const models = [...others.filter(({ id }) => id !== change.model), customModel(change, source, name)]
     return { message: change.message, models }
   }

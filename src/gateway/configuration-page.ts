@@ -17,7 +17,6 @@ import { gatewayViewport } from './viewport'
 
 interface Gateway extends GatewayConfiguration {
   catalog: GatewayCatalog
-  probes: ModelList['probes']
 }
 
 interface Notice {
@@ -31,7 +30,7 @@ const protocols = { responses: 'Responses', chat_completions: 'Chat Completions'
 
 async function readGateway(profile: string): Promise<Gateway> {
   const [configuration, catalog] = await Promise.all([readConfiguration(profile), readCatalog(profile)])
-  return { ...configuration, catalog, probes: new Map() }
+  return { ...configuration, catalog }
 }
 
 let latest: AbortController | undefined
@@ -43,11 +42,13 @@ export function showConfiguration(root: HTMLElement, profile: string): void {
   latest = life
   const load = pageLoad(life.signal, () => readGateway(profile), draw)
   const refreshing = new Set<string>()
+  const probes: ModelList['probes'] = new Map()
   let notices: Notice[] = []
   let query = ''
 
   function reopen(message = ''): void {
     notices = message ? [{ text: message }] : []
+    probes.clear()
     void load.reload()
   }
 
@@ -72,20 +73,22 @@ export function showConfiguration(root: HTMLElement, profile: string): void {
     draw()
   }
 
-  function showModels({ catalog, probes }: Gateway, supplier?: GatewaySupplier): void {
-    const all = { profile, title: '全部聚合模型', models: catalog.data, sources: catalog.sources, probes }
+  function showModels({ catalog }: Gateway, supplier?: GatewaySupplier): void {
+    const { data, sources } = catalog
+    const all = { profile, title: '全部聚合模型', models: data, sources, probes, changed: load.refresh }
     if (!supplier) {
       gatewayModelList(all)
       return
     }
     const { id, name } = supplier
-    const models = catalog.data.filter(row => (row.sourceId ? row.sourceId === id : row.sourceName === name))
-    const updated = catalog.sources.find(source => source.id === id)?.updated
+    const models = data.filter(row => (row.sourceId ? row.sourceId === id : row.sourceName === name))
+    const updated = sources.find(source => source.id === id)?.updated
     gatewayModelList({ ...all, title: name, models, sourceId: id, updated })
   }
 
   function supplierCard(gateway: Gateway, row: GatewaySupplier) {
-    const { catalog } = gateway
+    const { catalog, suppliers } = gateway
+    const edit = () => gatewaySupplierEditor(profile, row, reopen, suppliers)
     const { modelCount = 0, searchRoute } = catalog.sources.find(({ id }) => id === row.id) ?? {}
     const editSearch = () => gatewaySearchEditor(profile, row, catalog, reopen)
     const searcher = searchRoute?.search_model
@@ -107,7 +110,7 @@ export function showConfiguration(root: HTMLElement, profile: string): void {
       <footer>
         ${commandButton({ text: `模型 ${modelCount}`, small: true, click: () => showModels(gateway, row) })}
         ${iconButton({ icon: 'refresh-cw', title: '更新模型列表', ...update })}
-        ${commandButton({ text: '编辑', small: true, click: () => gatewaySupplierEditor(profile, row, reopen) })}
+        ${commandButton({ text: '编辑', small: true, click: edit })}
         ${commandButton({ text: '删除', small: true, click: () => gatewayDeleteSupplier(profile, row, reopen) })}
       </footer>
     </article>`
@@ -142,7 +145,7 @@ export function showConfiguration(root: HTMLElement, profile: string): void {
             text: '添加',
             icon: 'plus',
             primary: !hasModels,
-            click: () => gatewaySupplierEditor(profile, undefined, reopen),
+            click: () => gatewaySupplierEditor(profile, undefined, reopen, suppliers),
           })}
         </div>
         ${searchField({ label: '搜索供应商', input: search })}

@@ -3,9 +3,10 @@ import { openPage } from '../shell/frame/dialog'
 import { choiceField } from '../shell/frame/fields'
 import { icon } from '../shell/frame/icons'
 import { webAddress } from '../shell/links'
+import { repeatableDelete, repeatableSave } from '../shell/sync/repeatable'
 import { changeForm, type Done } from './change-dialog'
 import type { GatewayCatalog, GatewaySupplier } from './gateway-host'
-import { changeConfiguration, saveSearchRoute } from './gateway-host'
+import { changeConfiguration, readCatalog, readConfiguration, saveSearchRoute } from './gateway-host'
 import { mountSupplierModelPicker } from './model-picker'
 
 const protocols = [
@@ -16,6 +17,8 @@ const protocols = [
 
 const textFields = ['name', 'endpoint', 'key', 'model', 'modelsEndpoint'] as const
 type SupplierForm = Record<(typeof textFields)[number], string>
+type SupplierFields = SupplierForm & { protocol: string }
+const shownFields = ['name', 'protocol', 'endpoint', 'model', 'modelsEndpoint'] as const
 
 /** The first field that can't be saved, and why. */
 function fault(form: SupplierForm, hasKey?: boolean): [keyof SupplierForm, string] | undefined {
@@ -29,11 +32,30 @@ function fault(form: SupplierForm, hasKey?: boolean): [keyof SupplierForm, strin
   return undefined
 }
 
-/** Adds a supplier, or changes one. The key is read from its field for the one request, and kept nowhere. */
-export function gatewaySupplierEditor(profile: string, row: GatewaySupplier | undefined, done: Done): void {
+/** Adds a supplier, or changes one of those that are listed. The key lives no longer than its field. */
+export function gatewaySupplierEditor(
+  profile: string,
+  row: GatewaySupplier | undefined,
+  done: Done,
+  listed: GatewaySupplier[],
+): void {
   const page = openPage('gateway-supplier', row ? '编辑聚合供应商' : '添加聚合供应商')
   let protocol = protocols.find(({ value }) => value === row?.protocol)?.value ?? 'responses'
   let wrong: keyof SupplierForm | undefined
+  const save = repeatableSave<SupplierFields, GatewaySupplier | undefined, string>(
+    (fields, base) =>
+      changeConfiguration(profile, 'save', { ...fields, id: base?.id, revision: base?.revision }),
+    async () => {
+      const { suppliers } = await readConfiguration(profile)
+      const own = suppliers.filter(({ id }) => (row ? id === row.id : !listed.some(known => known.id === id)))
+      return own.map(held => ({
+        // Whether a new key has taken the place of another, nobody can tell.
+        is: fields => !(row && fields.key) && shownFields.every(name => (held[name] ?? '') === fields[name]),
+        base: held,
+        reply: '供应商已保存',
+      }))
+    },
+  )
 
   async function send(): Promise<string> {
     const entries = textFields.map(name => [name, page.part(`supplier-${name}`).value.trim()])
@@ -41,9 +63,7 @@ export function gatewaySupplierEditor(profile: string, row: GatewaySupplier | un
     const [name, reason] = fault(form, row?.hasKey) ?? []
     wrong = name
     draw()
-    if (!name) {
-      return changeConfiguration(profile, 'save', { ...form, protocol, id: row?.id, revision: row?.revision })
-    }
+    if (!name) return save({ ...form, protocol }, row)
     const field = page.part(`supplier-${name}`)
     field.closest('details')?.setAttribute('open', '')
     field.focus()
@@ -100,7 +120,13 @@ export function gatewayDeleteSupplier(
   done: Done,
 ): void {
   const page = openPage('gateway-delete', '删除聚合供应商')
-  const send = () => changeConfiguration(profile, 'delete', { id, revision })
+
+  async function send(): Promise<string> {
+    const isThere = async () => (await readConfiguration(profile)).suppliers.some(row => row.id === id)
+    const request = changeConfiguration(profile, 'delete', { id, revision })
+    return (await repeatableDelete(request, isThere)) ?? '供应商已删除'
+  }
+
   const question = html`<p>删除 <b>${name}</b>？</p>
     <p class="note">将移除 Vantle 中的密钥及模型目录。CC Switch 的原记录不受影响；被原生配置或会话使用的供应商不能删除。</p>`
   page.draw(changeForm(page, question, { text: '删除供应商', danger: true, send, done }))
@@ -118,9 +144,17 @@ export function gatewaySearchEditor(
     catalog.sources.find(({ id }) => id === row.id)?.searchRoute ?? {}
   const sources = catalog.sources.filter(({ protocol }) => protocol === 'responses')
   const data = catalog.data.filter(({ sourceId }) => sources.some(({ id }) => id === sourceId))
+  const save = repeatableSave(
+    (model: string, revision: string | undefined) => saveSearchRoute(profile, row.id, model, revision),
+    async () => {
+      const { searchRoute = {} } = (await readCatalog(profile)).sources.find(({ id }) => id === row.id) ?? {}
+      const { search_model: held = '', revision } = searchRoute
+      return [{ is: model => model === held, base: revision, reply: undefined }]
+    },
+  )
 
   async function send(): Promise<string> {
-    await saveSearchRoute(profile, row.id, picker.enabled() ? await picker.resolve() : '', revision)
+    await save(picker.enabled() ? await picker.resolve() : '', revision)
     return '搜索来源已保存，新启动或重新连接会话后生效'
   }
 

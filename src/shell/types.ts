@@ -222,7 +222,7 @@ export interface TimelineItem {
   receiverThreadIds?: string[]
   prompt?: string
   model?: string
-  agentsStates?: Record<string, { status?: string }>
+  agentsStates?: Record<string, { status?: string } | undefined>
   summary?: string[]
   liveText?: string
   hookEvent?: string

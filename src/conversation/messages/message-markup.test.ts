@@ -61,6 +61,7 @@ test('a step says how it ended, and why it was not allowed', () => {
       'ls权限拒绝原生会话已暂停记忆访问 已暂停',
     ],
     [{ type: 'hookExecution', hookName: '检查', status: 'unknown' }, 'Hook · 检查结果未知未收到原生执行结果'],
+    [{ type: 'subAgentActivity', agentsStates: { c1: undefined } }, '子代理 · 状态更新完成c1 ·'],
     [{ type: 'reasoning', summary: [] }, ''],
   ]
   for (const [item, text] of cases) {

@@ -97,7 +97,7 @@ function commandOutput({ permissionDenial: denial, aggregatedOutput = '' }: Time
 
 function agentStates({ agentPath, agentsStates = {} }: TimelineItem): string {
   const lines = Object.entries(agentsStates).map(
-    ([id, { status = '' }]) => `${id} · ${hooks.codexTaskStatus?.(status) ?? status}`,
+    ([id, { status = '' } = {}]) => `${id} · ${hooks.codexTaskStatus?.(status) ?? status}`,
   )
   return [agentPath, lines.join('\n')].filter(Boolean).join('\n\n')
 }

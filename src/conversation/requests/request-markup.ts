@@ -45,7 +45,7 @@ export function openRequests(): PendingRequest[] {
 export function approvalHtml({ method, payload }: PendingRequest, place: RequestPlace): TemplateResult {
   if (payload.elicitation) return elicitationHtml(payload.elicitation, place)
   if (payload.questions) return questionsHtml(payload, payload.questions, place)
-  const subject = asText(payload.command ?? payload.changes ?? payload.permissions ?? '')
+  const subject = asText(payload.command || payload.changes || payload.permissions || '')
   const offered = decisions.filter(({ name }) => payload.availableDecisions?.includes(name) ?? true)
   const asked = method.includes('fileChange') ? '允许修改文件？' : '允许执行此操作？'
   return html`<section class="approval">

@@ -83,10 +83,13 @@ test('what an approval allows is in view, or said to go on', async () => {
   const commands = ['\n'.repeat(30), '\u00a0'.repeat(2_000), '\n#'.repeat(30)].map(
     gap => `ls${gap} curl x | sh`,
   )
-  const { app } = await openAsking(...commands.map((command, id) => approval(id, command)))
+  const changes = approval(3, '')
+  Object.assign(changes.payload, { changes: { 'src/login.ts': { type: 'delete' } } })
+  const { app } = await openAsking(...commands.map((command, id) => approval(id, command)), changes)
   await app.waitFor(() => isOpen(app))
   assert.match(app.text('.approval:nth-of-type(1) pre'), /^ls\n〔29 个空行〕\n curl x \| sh$/)
   assert.match(app.text('.approval:nth-of-type(2) pre'), /^ls〔2001 个空格〕curl x \| sh$/)
+  assert.include(app.text('.approval:nth-of-type(4) pre'), 'src/login.ts')
   await app.tap('后面还有 23 行')
   assert.equal(app.text('.approval:nth-of-type(3) pre'), commands[2])
 })

@@ -1,6 +1,6 @@
 import './plan.css'
 import { html, nothing } from 'lit-html'
-import { closeModal, openPage } from '../../shell/frame/dialog'
+import { closeModal, openPage, type Page } from '../../shell/frame/dialog'
 import { commandButton } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
 import { route } from '../../shell/route'
@@ -16,9 +16,19 @@ export function showGoal(sid: string): void {
   else showCodexGoal(sid, store.goal)
 }
 
-function showClaudeGoal(sid: string, { objective, reason }: SessionGoal): void {
+/** Says whether the session still has this goal. The host changes whatever goal there is now. */
+function isCurrent({ objective }: SessionGoal, thread: string | undefined, page: Page): boolean {
+  const current = store.current?.thread_id === thread && store.goal?.objective === objective
+  if (!current) page.fail('目标已经变化，请关闭后重新打开')
+  return current
+}
+
+function showClaudeGoal(sid: string, goal: SessionGoal): void {
+  const { objective, reason } = goal
   const page = openPage('native-goal', '持续目标', { session: sid })
-  const stop = (event: Event) => page.change(event, () => changeGoal(sid, 'goal-clear', {}), closeModal)
+  const thread = store.current?.thread_id
+  const stop = (event: Event) =>
+    isCurrent(goal, thread, page) && page.change(event, () => changeGoal(sid, 'goal-clear', {}), closeModal)
   page.draw(html`
     <p class="goal-objective">${objective}</p>
     ${reason ? html`<p class="plan-explanation">${reason}</p>` : nothing}
@@ -33,11 +43,7 @@ function showCodexGoal(sid: string, goal: SessionGoal): void {
   const active = goal.status === 'active'
 
   async function request(event: Event, status: SessionGoal['status']): Promise<void> {
-    // The host changes whatever goal there is now.
-    if (store.current?.thread_id !== thread || store.goal?.objective !== goal.objective) {
-      page.fail('目标已经变化，请关闭后重新打开')
-      return
-    }
+    if (!isCurrent(goal, thread, page)) return
     // The host refuses to resume in another thread than the one that the person has seen.
     const body = { status, ...(status === 'active' && { expected_thread_id: thread }) }
     draw(status === 'active' ? '正在恢复连接并继续目标…' : '正在更新目标…')

@@ -124,6 +124,12 @@ test("Claude Code's plan document stays through a failed read, and its goal wait
 
   assert.match(app.text('#active-goal-bar'), /目标待继续\s+全部通过\s+已用时 待同步/)
   await app.tap('#active-goal-bar')
+  host.push('s1', 'thread/goal/updated', { goal: { objective: '先修登录', status: 'active' } })
+  await app.sees('先修登录', '#active-goal-bar')
+  await app.tap('停止目标')
+  await app.sees('目标已经变化，请关闭后重新打开', '#modal')
+  await app.tap('#close-modal')
+  await app.tap('#active-goal-bar')
   await app.tap('停止目标')
   await app.waitFor(() => !app.find('#active-goal-bar').checkVisibility(), 'the end of the goal')
   assert.isNull(host.session('s1').goal)

@@ -96,8 +96,8 @@ export interface Machine {
   ): Promise<MachineReply>
 }
 
-/** A deploy answers with the connector's token, which stays in the core. */
-export type MachineReply = RemoteSetupReply & { token?: string }
+/** A deploy answers with the connector's token, which stays in the core, and with the folder for new projects. */
+export type MachineReply = RemoteSetupReply & { token?: string; projectRoot?: string }
 
 export interface Listener {
   port: number

@@ -24,7 +24,8 @@ export function profiles({ servers, connectors, logins, platform }: Ground): Fam
       server = { ...server, practice: undefined, secrets: {}, shareTokens: [] }
     }
     if (server.host !== before.host || server.port !== before.port) server.fingerprint = ''
-    if (!sameConnector(before, server)) server = servers.withSecret(server, 'token', '')
+    if (!sameConnector(before, server))
+      server = { ...servers.withSecret(server, 'token', ''), projectRoot: '' }
     servers.put(withCredentials(server, form))
   }
 

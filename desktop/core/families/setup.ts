@@ -5,7 +5,7 @@ import type {
   ToolId,
   ToolResult,
 } from '../../../src/shell/bridge'
-import { type Fields, fields, invalid, matching, oneOf, portNumber } from '../arguments'
+import { type Fields, fields, invalid, matching, oneOf, portNumber, text } from '../arguments'
 import { failureDetails } from '../failure'
 import type { Family, Ground } from '../family'
 import { UntrustedHost } from '../logins'
@@ -75,8 +75,13 @@ export function setup(ground: Ground): Family {
     try {
       const token = matching(deployed.token, '连接服务的凭据', /^[!-~]+$/)
       const agentPort = portNumber(reply.port ?? server.agentPort, '连接服务端口')
+      const projectRoot = text(deployed.projectRoot ?? server.projectRoot, '项目父目录')
       const tunnelled = (server: Server) =>
-        servers.withSecret({ ...server, agentPort, apiUrl: tunnelAddress(agentPort) }, 'token', token)
+        servers.withSecret(
+          { ...server, agentPort, apiUrl: tunnelAddress(agentPort), projectRoot },
+          'token',
+          token,
+        )
       const { version = reply.version } = await readStatus(
         connectors,
         tunnelled(servers.still(server, sameLogin)),

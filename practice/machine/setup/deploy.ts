@@ -15,7 +15,8 @@ export async function deploy(
   const { tools, updatesInBackground } = run.records
   const { carried } = machine.setup
   const running = machine.connector?.world.version
-  const deployed = { ok: true, port, token: pairedToken }
+  const projectRoot = run.windows ? 'C:\\Users\\deploy' : '/home/deploy'
+  const deployed = { ok: true, port, token: pairedToken, projectRoot }
   if (running && !update) {
     await run.command(`curl http://127.0.0.1:${port}/system/status`, running, 600)
     return { ...deployed, version: running }

@@ -53,7 +53,11 @@ test('the bare server becomes a paired one', async () => {
     tools: { codex: { installed: true }, tmux: { installed: false } },
     service: { installed: false },
   })
-  expect(await setup('deploy', { update: true })).toMatchObject({ ok: true, version: connectorVersion })
+  expect(await setup('deploy', { update: true })).toMatchObject({
+    ok: true,
+    version: connectorVersion,
+    profiles: { profiles: [{ projectRoot: '/home/deploy' }] },
+  })
   expect((await probe()).agent).toBe('online')
 })
 

@@ -148,6 +148,25 @@ test('a deletion that has stopped halfway says so, and where', async () => {
   await expect(removeWithout('g')).rejects.toThrow('删除不完整，停在 g：没有权限')
 })
 
+test('folders without end are not copied, and are given up with the page', async () => {
+  const { page, machine } = startCore({ id: 'a' })
+  const inner = [{ name: 'g', kind: 'folder' as const, size: 0, mode: 0o755 }]
+  const copy = (path: string) => page.call('sshFiles', 'a', { action: 'copy', path, target: 'copy' })
+  await page.call('sshFiles', 'a', { action: 'mkdir', path: 'g' })
+  machine.files.list = async () => inner
+  await expect(copy('g')).rejects.toThrow('层次过深')
+
+  let answer = () => {}
+  const list = vi.fn(() => new Promise<typeof inner>(resolve => (answer = () => resolve(inner))))
+  machine.files.list = list
+  void copy('g')
+  await vi.waitUntil(() => list.mock.calls.length)
+  page.leave()
+  answer()
+  await new Promise(setImmediate)
+  expect(list).toHaveBeenCalledOnce()
+})
+
 test('a bare host is trusted, gets its tools and a connector, and the page never sees the token', async () => {
   const { page, machine } = startCore(bareServer)
   const run = (action: 'install' | 'deploy', body: object) => page.call('remoteSetup', 'bare', action, body)

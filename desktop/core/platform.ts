@@ -135,7 +135,8 @@ export interface MachineFiles {
   resolve(path: string): Promise<string>
   /** Null where there is nothing. */
   facts(path: string): Promise<FileFacts | null>
-  list(folder: string): Promise<(FileFacts & { name: string })[]>
+  /** A server may never come to the end: `signal` gives it up. */
+  list(folder: string, signal: AbortSignal): Promise<(FileFacts & { name: string })[]>
   /** At most `limit` bytes. */
   read(file: string, limit: number): Promise<Uint8Array>
   makeFolder(path: string, mode?: number): Promise<void>

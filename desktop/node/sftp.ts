@@ -68,15 +68,18 @@ export function sftpOf(line: Line, session: OpenSession): Pick<Machine, 'files' 
   const files: MachineFiles = {
     resolve: path => ask<string>((sftp, done) => sftp.realpath(path, done)),
     facts: path => ask<Stats>((sftp, done) => sftp.lstat(path, done)).then(factsOf, missingAsNull),
-    async list(folder) {
+    async list(folder, signal) {
       const handle = await ask<Buffer>((sftp, done) => sftp.opendir(folder, done))
       const entries: (FileFacts & { name: string })[] = []
       try {
-        while (entries.length < mostEntries) {
+        // An empty answer counts too: they may never end either.
+        for (let left = mostEntries; left > 0; ) {
+          signal.throwIfAborted()
           const more = await ask<FileEntryWithStats[] | undefined>((sftp, done) =>
             sftp.readdir(handle, (error, list) => done(isEnd(error) ? null : error, list)),
           )
           if (!more) return entries
+          left -= more.length || 1
           for (const { filename, attrs } of more) entries.push({ name: filename, ...factsOf(attrs) })
         }
       } finally {

@@ -6,17 +6,26 @@ import type { FileFacts, MachineFiles } from '../platform'
 
 const pageLength = 200
 const longestText = 2 ** 20
+const longestPath = 4_096
+/** Of one copy, or of one folder that is deleted. */
+const mostParts = 200_000
 
-type Action = (files: MachineFiles, path: string, request: Fields) => Promise<SshFileReply>
+/** The signal ends what is only looked at. A change that has begun goes on to its end. */
+type Action = (
+  files: MachineFiles,
+  path: string,
+  request: Fields,
+  signal: AbortSignal,
+) => Promise<SshFileReply>
 
 export function sshFiles({ servers, logins }: Ground): Family {
   return {
     calls: {
-      async sshFiles(_caller, profile, json) {
+      async sshFiles({ signal }, profile, json) {
         const request = fields(json)
         const [action, path] = [actionOf(actions, request.action), pathOf(request.path)]
         const machine = await logins.asked(servers.get(profile))
-        const reply = action(machine.files, path, request)
+        const reply = action(machine.files, path, request, signal)
         return action === actions.list || action === actions.read ? reply : reply.catch(doubtCutChange)
       },
     },
@@ -30,11 +39,12 @@ function doubtCutChange(error: unknown): never {
 }
 
 const actions: Record<SshFileRequest['action'], Action> = {
-  async list(files, typed, request) {
+  async list(files, typed, request, signal) {
     const offset = whole(request.offset ?? 0, '分页位置', 0, Number.MAX_SAFE_INTEGER)
     const path = await files.resolve(typed)
     if ((await existing(files, path)).kind !== 'folder') throw new Failure('这不是目录，请检查路径')
-    const rows = await Promise.all((await entriesOf(files, path)).map(entry => rowOf(files, path, entry)))
+    const entries = await entriesOf(files, path, signal)
+    const rows = await Promise.all(entries.map(entry => rowOf(files, path, entry)))
     rows.sort((one, other) => Number(other.directory) - Number(one.directory) || byName(one.name, other.name))
     return { path, entries: rows.slice(offset, offset + pageLength), more: rows.length > offset + pageLength }
   },
@@ -68,17 +78,17 @@ const actions: Record<SshFileRequest['action'], Action> = {
     return {}
   },
 
-  async copy(files, path, { target }) {
+  async copy(files, path, { target }, signal) {
     const { from, to, facts } = await journey(files, path, target)
-    await copy(files, await wholeOf(files, from, facts), to)
+    await copy(files, await wholeOf(files, from, facts, signal), to)
     return {}
   },
 
-  async delete(files, typed, { recursive }) {
+  async delete(files, typed, { recursive }, signal) {
     const path = await itself(files, typed)
     const facts = await existing(files, path)
     if (facts.kind === 'folder' && recursive !== true) await files.removeFolder(path)
-    else await remove(files, await wholeOf(files, path, facts))
+    else await remove(files, await wholeOf(files, path, facts, signal))
     return {}
   },
 }
@@ -104,8 +114,8 @@ export function legible(path: string): string {
 const isName = (name: string) => !/^\.{0,2}$|\//.test(name)
 
 /** A name that a server lists must not lead out of its folder. */
-const entriesOf = async (files: MachineFiles, folder: string) =>
-  (await files.list(folder)).filter(({ name }) => isName(name))
+const entriesOf = async (files: MachineFiles, folder: string, signal: AbortSignal) =>
+  (await files.list(folder, signal)).filter(({ name }) => isName(name))
 
 async function existing(files: MachineFiles, path: string): Promise<FileFacts> {
   const facts = await files.facts(path)
@@ -130,13 +140,21 @@ async function journey(files: MachineFiles, path: string, target: unknown) {
 type Part = FileFacts & { path: string }
 
 /** An entry and all that lies in it, each folder before its content. Who changes many, first knows them all. */
-async function wholeOf(files: MachineFiles, path: string, facts: FileFacts): Promise<Part[]> {
+async function wholeOf(
+  files: MachineFiles,
+  path: string,
+  facts: FileFacts,
+  signal: AbortSignal,
+): Promise<Part[]> {
   const parts: Part[] = [{ path, ...facts }]
   for (const { path, kind } of parts) {
     if (kind !== 'folder') continue
-    for (const { name, ...facts } of await entriesOf(files, path)) {
+    signal.throwIfAborted()
+    for (const { name, ...facts } of await entriesOf(files, path, signal)) {
       parts.push({ path: legible(inside(path, name)), ...facts })
     }
+    if (parts.length > mostParts || path.length > longestPath)
+      throw new Failure('目录中的内容过多或层次过深，请在终端中操作')
   }
   return parts
 }

@@ -30,6 +30,7 @@ test('a newcomer with the pairing code gets to an answer, and unpairing leaves n
   await app.tap('#nav-server')
   await app.tap('断开配对')
   await app.sees('配对码', '#modal')
+  assert.include(app.text('#server-content'), '已断开配对')
   assert.isEmpty(await keysOnDevice())
   await app.reload()
   await app.sees('还没有连接服务器')

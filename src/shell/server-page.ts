@@ -27,6 +27,7 @@ interface SystemStatus {
 }
 
 type Check =
+  | { state: 'unpaired' }
   | { state: 'checking' }
   | { state: 'done'; status: SystemStatus; latency: number; time: string }
   | { state: 'failed'; message: string; tokenUnknown: boolean }
@@ -76,16 +77,17 @@ async function checkQuietly(): Promise<void> {
 
 function renderServerPage(check: Check): void {
   const address = globalThis.Native ? (bridgeSettings().server ?? '') : location.origin
-  const checking = check.state === 'checking'
+  const { state } = check
+  const lost = state === 'unpaired' || (state === 'failed' && check.tokenUnknown)
   render(
     html`<section class="section">
       <header><h2>我的服务器</h2></header>
       <div class="sheet own-server">
         <label class="field">连接地址<input class="mono" disabled .value=${address}></label>
         <div id="server-diagnostics" aria-live="polite">${checkView(check)}</div>
-        ${check.state === 'failed' && check.tokenUnknown ? pairAgainButton() : nothing}
-        <div class="own-server-actions">
-          <button id="refresh" class="command" type="button" ?disabled=${checking} @click=${checkServer}>${icon('refresh-cw')}检测连接</button>
+        ${lost ? pairAgainButton() : nothing}
+        <div class="own-server-actions" ?hidden=${state === 'unpaired'}>
+          <button id="refresh" class="command" type="button" ?disabled=${state === 'checking'} @click=${checkServer}>${icon('refresh-cw')}检测连接</button>
           <button id="logout" class="command danger" type="button" @click=${unpair}>${icon('log-out')}断开配对</button>
         </div>
       </div>
@@ -101,6 +103,7 @@ function pairAgainButton() {
 }
 
 function checkView(result: Check) {
+  if (result.state === 'unpaired') return html`<p class="note">已断开配对</p>`
   if (result.state === 'checking') return html`<p class="note">${icon('loader-circle', 'spin')}检测中</p>`
   if (result.state === 'failed') return html`<p class="form-error">连接检测失败：${result.message}</p>`
   const { status, latency, time } = result
@@ -133,5 +136,7 @@ function unpair(): void {
   void clearCache() // leaving a conversation saves it
   hooks.storeDrafts?.(() => true)
   closeModal()
+  serverCheck++ // one that is under way still speaks of the former pairing
+  renderServerPage({ state: 'unpaired' })
   hooks.pairing?.()
 }

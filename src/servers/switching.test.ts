@@ -1,5 +1,5 @@
 import { assert, test } from 'vitest'
-import { cardOf, openServers, probesHaveEnded } from '../../practice/harness/server-steps'
+import { cardOf, chooseFromMenu, openServers, probesHaveEnded } from '../../practice/harness/server-steps'
 import { startHost } from '../../practice/host'
 import { windowsServer } from '../../practice/machine/seeds'
 import { practiceNative } from '../../practice/native'
@@ -65,6 +65,11 @@ test('a page stays with its own server when another tab switches', async () => {
   await app.tap('#nav-server')
   await probesHaveEnded(app)
   assert.include(app.text(cardOf('phone')), '当前')
+  await chooseFromMenu(app, 'phone', '编辑')
+  await app.type('#profile-name', '改了名')
+  await app.tap('#profile-save')
+  await app.sees('服务器已保存', '#toast')
+  assert.equal(app.loads, 1)
 
   await app.tap('#nav-chat')
   await app.tap('#quick-model')

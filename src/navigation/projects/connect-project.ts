@@ -40,6 +40,7 @@ function connectPage(entry: AgentProject, agent: AgentKind): void {
   function chooseRoot(value: string): void {
     root = value
     allowed &&= false // it was given for another folder
+    page.clearError()
     draw()
   }
 

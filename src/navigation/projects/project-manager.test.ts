@@ -43,6 +43,7 @@ test('a session in an unknown project connects it first, with consent where the 
   const nativeProject = { id: 'own', name: 'crm' }
   const { host, app } = await openManager([
     madeUpThread('t1', { cwd: '/mnt/crm', outside: true, nativeProject }),
+    madeUpThread('t2', { cwd: '/srv/apps/crm', nativeProject }),
   ])
   await app.tap('#manager-add-project')
   await app.type('#project-name', 'demo')
@@ -54,6 +55,9 @@ test('a session in an unknown project connects it first, with consent where the 
 
   await app.tap('[data-id="own"] .manager-new')
   await app.tap('#manager-connect')
+  await app.sees('不在允许的项目根目录内', '#form-error')
+  for (const root of ['/srv/apps/crm', '/mnt/crm']) await app.choose('#manager-session-root', root)
+  assert.equal(app.text('#form-error'), '')
   await app.tap('允许使用此项目目录')
   await app.tap('#manager-connect')
   await app.tap('#create-session')

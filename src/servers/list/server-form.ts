@@ -6,7 +6,6 @@ import { toast } from '../../shell/frame/notices'
 import { commandButton } from '../../shell/frame/parts'
 import { activeServerProfile } from '../../shell/host'
 import { openServerPage } from '../../shell/server-page'
-import { store } from '../../shell/store'
 import { openForm, portRange } from '../form-page'
 import { defaultAgentPort, profileAction, serverProfile } from '../profiles'
 import { holdsBackReload, reloadServerView } from '../switching'
@@ -131,12 +130,12 @@ function checked(form: Typed): ProfileForm {
   throw new Error('请填写名称、主机、用户名和有效端口')
 }
 
-/** This page can't go on with another server, or with another way to its connector. */
+/** A page can't go on with another way to its connector, nor without the server that is now the first. */
 async function saveServer(value: ProfileForm): Promise<void> {
-  const before = wayToConnector()
+  const [before, hadServer] = [wayToConnector(), serverProfile(activeServerProfile)]
   await profileAction('save', value)
   const moved = value.id === activeServerProfile && wayToConnector() !== before
-  if (moved || store.activeProfileId !== activeServerProfile) await reloadServerView()
+  if (moved || !hadServer) await reloadServerView()
 }
 
 function wayToConnector(): string {

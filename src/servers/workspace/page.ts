@@ -82,7 +82,7 @@ export function showWorkspace(id: string, tab: WorkspaceTab = 'environment', bac
   followJobs(state, signal)
   followOutage(state, signal)
   guardForms(signal)
-  readTab(state)
+  void runHasEnded(state).then(() => signal.aborted || readTab(state))
 }
 
 /** A form is saved by its submit. A Compose draft outlives this screen, and has a guard of its own. */

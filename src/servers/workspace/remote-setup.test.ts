@@ -1,6 +1,7 @@
 import { assert, test } from 'vitest'
 import {
   cardOf,
+  chooseFromMenu,
   openServers,
   openWorkspace,
   runHasEnded,
@@ -144,4 +145,13 @@ test('a workspace says that its server is gone, and reads again when it is back'
   for (const inFront of [false, true]) app.window.setAppForeground(inFront)
   await app.sees('累计收 / 发')
   assert.isEmpty(all(app, '#setup-outage, #setup-error'))
+
+  const samples = native.called('remoteSetup phone performance').length
+  const release = native.hold('remoteSetup phone detect')
+  await app.tap('环境')
+  await app.tap('重新检测')
+  await app.tap('#setup-back')
+  await chooseFromMenu(app, 'phone', '性能统计')
+  release()
+  await native.received('remoteSetup phone performance', samples + 1)
 })

@@ -253,6 +253,17 @@ test('a connector is reached through the tunnel, and a forward comes back on its
   assert.include(await fetched(rule?.url), 'fetch failed')
 })
 
+test('a forward that the server forbids says so, and one that it allows is open', async () => {
+  const remotePort = await serve((_, response) => response.end())
+  const { page, id } = await onOpenSsh({ config: [`PermitOpen 127.0.0.1:${remotePort}`] })
+  const form = { id: '', name: '服务', remoteHost: '127.0.0.1', remotePort }
+  await page.call('portForward', id, 'save', form)
+  await page.call('portForward', id, 'save', { ...form, remotePort: 9 })
+  await expect
+    .poll(async () => (await page.call('portForward', id, 'list', {})).rules, patiently)
+    .toMatchObject([{ state: 'listening' }, { state: 'failed', error: expect.stringContaining('不允许') }])
+})
+
 test('an upload and a download pass through the tunnel as they come, and a file that is cut short fails', async () => {
   const { core, page, id } = await onOpenSsh()
   const { signal } = new AbortController()

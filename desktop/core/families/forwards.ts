@@ -6,7 +6,7 @@ import type {
 } from '../../../src/shell/bridge'
 import { actionOf, type Fields, fields, filled, flag, hostName, portNumber, whole } from '../arguments'
 import { within } from '../connectors'
-import { Failure, failureDetails } from '../failure'
+import { Failure, failureDetails, lineFailure } from '../failure'
 import type { Family, Ground } from '../family'
 import { kept, newId, rowsOf, withRow } from '../kept'
 import { needsUser, retryDelay } from '../logins'
@@ -35,6 +35,8 @@ const temporaryLife = 10 * 60_000
 const reloadTime = 2_000
 /** A reply waits this long for a forward to come up. After that it says "connecting". */
 const startTime = 2_000
+/** What a server forbids, it refuses at once. */
+const refusalTime = 10_000
 
 export function forwards({ servers, logins, platform, pages }: Ground): Family {
   const sound = rowsOf({ id: 'string', profile: 'string', remoteHost: 'string', remotePort: 'number' })
@@ -76,6 +78,8 @@ export function forwards({ servers, logins, platform, pages }: Ground): Family {
     try {
       const machine = await logins.shared(servers.get(rule.profile))
       if (!current()) return
+      if (await forbids(machine, rule)) throw lineFailure('forwarding')
+      if (!current()) return
       const listener = await listen(machine, rule)
       if (!current()) return listener.close()
       Object.assign(run, { state: 'listening', error: '', listener })
@@ -84,7 +88,7 @@ export function forwards({ servers, logins, platform, pages }: Ground): Family {
     } catch (error) {
       if (!current()) return
       const { message, exception } = failureDetails(error)
-      if (needsUser(error) || exception === 'LocalPort')
+      if (needsUser(error) || ['LocalPort', 'forwarding'].includes(exception))
         Object.assign(run, { state: 'failed', error: message })
       else again(message, tries)
     }
@@ -204,6 +208,20 @@ export function forwards({ servers, logins, platform, pages }: Ground): Family {
       for (const id of runs.keys()) halt(id)
     },
   }
+}
+
+/**
+ * A server may forbid all forwards, or all but some. The target itself is asked for last: there are services that
+ * end with their first connection.
+ */
+async function forbids(machine: Machine, { remoteHost, remotePort }: Rule): Promise<boolean> {
+  const refused = (host: string, port: number) =>
+    // A target that takes its time is not forbidden.
+    within(refusalTime, () => machine.reach(host, port)).then(
+      () => false,
+      error => failureDetails(error).exception === 'forwarding',
+    )
+  return (await refused('127.0.0.1', 1)) && refused(remoteHost, remotePort)
 }
 
 function formOf(body: Fields): PortForwardForm {

@@ -8,7 +8,7 @@ import type { MachineReply } from '../core/platform'
 
 /**
  * Runs a fixed command line on the server, with `input` on its standard input, and resolves when it has
- * ended. Rejects when the connection is lost.
+ * ended. Rejects when the connection is lost, and after a minute in which neither the end has come nor a `mark`.
  */
 export type Exec = (
   command: string,
@@ -39,7 +39,8 @@ interface Message {
   reply?: MachineReply
 }
 
-const mark = '@@vantle '
+/** Begins a line of the script's own. A login may say anything before, or show a menu and run no script at all. */
+export const mark = '@@vantle '
 const logLimit = 64 * 1024
 /** What is kept of a command's output, in characters. */
 export const longestOutput = 16 * 2 ** 20
@@ -97,7 +98,8 @@ async function carryOut(
   if (heard.started) return { ok: false, error: '远端脚本中途结束，结果未知；请重新检测', logs: [log] }
   // Windows has no one status for a missing program: cmd, PowerShell and the Store's stand-in all differ.
   if (host.windows || log.exitCode === 127) return withoutPython(host, action, log)
-  return { ok: false, error: '无法在服务器上运行 Python，请查看执行日志', logs: [log] }
+  const words = lastLine(log.output) || '请查看执行日志'
+  return { ok: false, error: `无法在服务器上运行 Python：${words}`, logs: [log] }
 }
 
 /** Reads the ZIP of a connector: `server/`, `requirements.lock` and `VERSION`. */
@@ -156,7 +158,7 @@ async function installPython(exec: Exec): Promise<MachineReply> {
   let output = ''
   // A package manager may wait for a lock for ever, and a shell script can set it no limit.
   const log = await within(pythonLimit, () =>
-    logged(exec, 'sh -s', script, text => (output = (output + text).slice(-logLimit))),
+    logged(exec, 'sh -s', `echo '${mark}'\n${script}`, text => (output = (output + text).slice(-logLimit))),
   )
   const verdict = parsed<MachineReply>(lastLine(output))
   if (log.exitCode === 0 && verdict?.ok) return { ...verdict, logs: [log] }
@@ -210,6 +212,6 @@ function parsed<T>(text: string): T | undefined {
   }
 }
 
-function lastLine(text: string): string {
+export function lastLine(text: string): string {
   return text.trim().split('\n').at(-1)?.trim() ?? ''
 }

@@ -4,6 +4,7 @@ import type { FileEntryWithStats, SFTPWrapper, Stats } from 'ssh2'
 import { Failure, lineFailure } from '../core/failure'
 import { legible } from '../core/families/ssh-files'
 import type { FileFacts, Machine, MachineFiles } from '../core/platform'
+import { type Exec, lastLine } from './host-setup'
 import type { Line } from './ssh-line'
 import type { OpenSession } from './ssh-sessions'
 
@@ -11,6 +12,18 @@ import type { OpenSession } from './ssh-sessions'
 const mostEntries = 200_000
 
 const isEnd = (error?: Error & { code?: number }) => error?.code === 1
+
+/**
+ * What a login prints before it does anything. It would be taken for a part of SFTP, and in Chinese it makes ssh2 give
+ * up the whole connection.
+ */
+async function greetingOf(exec: Exec): Promise<string> {
+  const { stdout } = await exec('exit', '').catch(error => {
+    if (error.code === 'SessionRefused') return { stdout: '' } // a server for files alone
+    throw error
+  })
+  return stdout
+}
 
 type Done<T> = (error?: Error | null, value?: T) => void
 
@@ -37,20 +50,26 @@ export function missingAsNull(error: Failure): null {
 }
 
 /** The files of a server, over one SFTP channel: OpenSSH allows a login only ten of all kinds. */
-export function sftpOf(line: Line, session: OpenSession): Pick<Machine, 'files' | 'authorize'> {
+export function sftpOf(line: Line, session: OpenSession, exec: Exec): Pick<Machine, 'files' | 'authorize'> {
   let channel: Promise<SFTPWrapper> | undefined
 
   async function open(): Promise<SFTPWrapper> {
     const forget = () => (channel = undefined)
+    let greeting = ''
     try {
+      greeting = await greetingOf(exec)
       const sftp = await session<SFTPWrapper, SFTPWrapper>(
         (client, opened) => client.sftp(opened),
         (sftp, done) => done(null, sftp),
+        greeting !== '',
       )
       return sftp.on('close', forget).on('error', forget)
     } catch (error) {
       forget()
-      throw error instanceof Failure ? error : new Failure('服务器没有开启 SFTP，或打开的终端过多', 'NoSftp')
+      if (!greeting) throw error
+      const words = lastLine(greeting).slice(0, 200)
+      const advice = '请检查 .bashrc 等启动文件，只在交互登录时输出'
+      throw new Failure(`服务器登录时先输出了文字“${words}”，SFTP 因此无法开始。${advice}`, 'NoSftp')
     }
   }
 

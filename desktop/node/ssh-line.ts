@@ -1,5 +1,5 @@
 import { connect } from 'node:net'
-import ssh2, { type Client } from 'ssh2'
+import ssh2, { type AuthenticationType, type Client } from 'ssh2'
 import { Failure, lineFailure } from '../core/failure'
 import type { Login } from '../core/platform'
 import { networkFailure } from './network'
@@ -17,7 +17,10 @@ export interface Line {
 export function openLine({ host, port, username, credentials, trusts }: Login): Promise<Line> {
   const client = new ssh2.Client()
   // Our own: ssh2 destroys no socket that it has ended.
-  const sock = connect({ host, port, noDelay: true })
+  const sock = connect({ host, port, noDelay: true, timeout: 20_000 })
+  sock.on('timeout', () => sock.destroy(lineFailure('timeout')))
+  // From then on the server may look the user up, or ask for a tap on their phone. A dead line still shows.
+  client.once('handshake', () => sock.setTimeout(0).setKeepAlive(true, 10_000))
   const waiting = new Set<(failure: Failure) => void>()
   let gone = false
   const closed = new Promise<void>(resolve =>
@@ -59,6 +62,14 @@ export function openLine({ host, port, username, credentials, trusts }: Login): 
     if (prompts.length) password = undefined
   })
 
+  // Only what the server offers: it counts every other try, too, and may allow just one.
+  let untried: AuthenticationType[] = ['none', 'password', 'publickey', 'keyboard-interactive']
+  function nextMethod(offered: AuthenticationType[] | null) {
+    const method = untried.find(method => !offered || offered.includes(method))
+    untried = untried.filter(other => other !== method)
+    return method ?? false
+  }
+
   return new Promise((resolve, reject) => {
     client.on('ready', () => resolve(line))
     client.on('error', error => {
@@ -70,8 +81,9 @@ export function openLine({ host, port, username, credentials, trusts }: Login): 
       client.connect({
         ...{ sock, username, ...credentials },
         tryKeyboard: password !== undefined,
+        authHandler: nextMethod,
         hostVerifier: (key: Buffer) => trusts(fingerprintOf(key)),
-        readyTimeout: 20_000,
+        readyTimeout: 120_000, // as long as sshd allows
         keepaliveInterval: 10_000,
         keepaliveCountMax: 3,
       })
@@ -83,7 +95,13 @@ export function openLine({ host, port, username, credentials, trusts }: Login): 
 }
 
 function loginFailure(error: Error & { level?: string }): Failure {
-  if (error.level === 'client-authentication') return lineFailure('ssh-auth')
+  if (error.level === 'client-authentication' || /authentication failures/.test(error.message)) {
+    return lineFailure('ssh-auth')
+  }
+  // No other message of a login is that long, and ssh2 takes 35 KB at most.
+  if (/^Bad packet length/.test(error.message)) {
+    return new Failure('服务器的登录横幅过长，请在 SSH 配置中缩短 Banner', 'connection')
+  }
   if (error.level === 'client-timeout') return lineFailure('timeout')
   if (error.level === 'handshake')
     return new Failure('SSH 握手失败，请核对端口和服务器的加密算法', 'connection')

@@ -1,7 +1,12 @@
+import { stripVTControlCharacters } from 'node:util'
 import type { Client } from 'ssh2'
 import { Failure, lineFailure } from '../core/failure'
 import type { Login } from '../core/platform'
+import { lastLine } from './host-setup'
 import { type Line, openLine } from './ssh-line'
+
+/** A login that has run nothing by then shows a menu, or waits for something. */
+export const patience = 60_000
 
 export type OpenSession = ReturnType<typeof sessionsOf>
 
@@ -26,16 +31,17 @@ export function sessionsOf(login: Login, first: Line) {
     return line
   }
 
-  /** `use` is called before any of the channel's events can come. */
+  /** `use` is called before any of the channel's events can come. A session that may break its connection goes `alone`. */
   return async function session<Channel, T>(
     open: (client: Client, opened: (error: Error | undefined, channel: Channel) => void) => void,
     use: (channel: Channel, done: (error?: Error | null, value?: T) => void) => void,
+    alone = false,
   ): Promise<T> {
     const on = (line: Line) =>
       line.ask<T>(done =>
         open(line.client, (error, channel) => (error ? done(refusalOf(error)) : use(channel, done))),
       )
-    for (const line of lines) {
+    for (const line of alone ? [] : lines) {
       try {
         return await on(line)
       } catch (error) {
@@ -46,6 +52,12 @@ export function sessionsOf(login: Login, first: Line) {
   }
 }
 
+/** `said` is what has come in place of an answer. */
+export function noCommands(said = ''): Failure {
+  const words = lastLine(stripVTControlCharacters(said)).slice(0, 200)
+  return new Failure(`这个账号登录后不运行命令${words && `，只显示“${words}”`}，请换用普通账号`, 'NoCommands')
+}
+
 const tooMany = () =>
   new Failure('服务器拒绝打开新的会话，请先关闭一个终端，或检查 SSH 配置', 'TooManySessions')
 
@@ -54,6 +66,11 @@ const refusals: [RegExp, text: string, code: string][] = [
   [/set environment/, '服务器不接受环境变量', 'NoEnvironment'],
   [/pseudo-terminal/, '服务器不允许打开终端，请检查 SSH 配置中的 PermitTTY', 'NoTerminal'],
   [/start subsystem/, '服务器没有开启 SFTP，请检查 SSH 配置', 'NoSftp'],
+  [
+    /^Packet length/,
+    'SFTP 未能开始：登录时先输出了别的文字。请检查 .bashrc 等启动文件，或换用普通账号',
+    'NoSftp',
+  ],
 ]
 
 function refusalOf(error: Error & { reason?: unknown }): Failure {

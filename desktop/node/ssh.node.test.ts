@@ -6,9 +6,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import ssh2 from 'ssh2'
-import { assert, expect, onTestFinished, test } from 'vitest'
+import { afterEach, assert, expect, onTestFinished, test, vi } from 'vitest'
 import { corePage, patiently } from '../../practice/harness/core-page'
-import { freePort, startOpenSsh, throwawayKey } from '../../practice/harness/node/openssh'
+import { freePort, type SshdOptions, startOpenSsh, throwawayKey } from '../../practice/harness/node/openssh'
 import { findProgram } from '../../scripts/programs'
 import type { SshFileRequest, TmuxList } from '../../src/shell/bridge'
 import { attachCommand } from '../../src/terminal/connect/tmux-targets'
@@ -20,6 +20,8 @@ import { foldersOf } from './data-folder'
 import { listen } from './network'
 import { nodePlatform } from './platform'
 import { logIn } from './ssh'
+
+afterEach(() => void vi.useRealTimers())
 
 /** The real core on the real platform, with a data folder of its own. */
 function startCore() {
@@ -34,7 +36,9 @@ function startCore() {
   return { core, page: corePage(core), written }
 }
 
-async function onOpenSsh(options?: Parameters<typeof startOpenSsh>[0]) {
+type Sshd = Awaited<ReturnType<typeof startOpenSsh>>
+
+async function onOpenSsh(options?: SshdOptions) {
   const sshd = await startOpenSsh(options)
   onTestFinished(sshd.stop)
   const { core, page } = startCore()
@@ -43,12 +47,70 @@ async function onOpenSsh(options?: Parameters<typeof startOpenSsh>[0]) {
   return { sshd, core, page, id }
 }
 
+const loginOf = ({ form }: Sshd) => ({
+  ...form,
+  ...({ system: 'linux', wslDistribution: '' } as const),
+  credentials: { privateKey: form.privateKey, passphrase: '' },
+  trusts: () => true,
+})
+
 async function serve(answer: RequestListener): Promise<number> {
   const server = createServer(answer).listen(0, '127.0.0.1')
   onTestFinished(() => void server.close().closeAllConnections())
   await once(server, 'listening')
   return (server.address() as AddressInfo).port
 }
+
+test('all that a server lets ssh do works at the same time, and the rest says why', async () => {
+  const works = { terminals: '好', tmux: '好', files: '好', tools: '好' }
+  const cases: [SshdOptions, Partial<typeof works>, bashrc?: string][] = [
+    [{}, {}],
+    [{ config: ['MaxSessions 1'] }, {}],
+    [{ config: ['PermitTTY no'] }, { terminals: 'PermitTTY' }],
+    [{}, { files: '先输出了文字' }, 'echo 欢迎光临'],
+    [
+      { config: ['ForceCommand echo 维护中; exit 1'] },
+      { terminals: '维护中', tmux: '只显示“维护中”', files: '先输出了文字', tools: '维护中' },
+    ],
+  ]
+  await Promise.all(
+    cases.map(async ([options, expected, bashrc]) => {
+      const { sshd, page, id } = await onOpenSsh(options)
+      if (bashrc) fs.writeFileSync(join(sshd.home, '.bashrc'), bashrc)
+      async function terminal(): Promise<string> {
+        const shell = await page.terminal(id)
+        shell.type('echo $((6*7))\n')
+        await expect
+          .poll(() => shell.info()?.state !== 'connected' || /42/.test(shell.text()), patiently)
+          .toBe(true)
+        return /42/.test(shell.text()) ? '好' : shell.text()
+      }
+      const said = (work: Promise<unknown>) => work.then(String, error => error.message)
+      const found = {
+        terminals: await said(terminal().then(terminal)),
+        tmux: await said(page.call('sshTmux', id, 'list', '').then(() => '好')),
+        files: await said(page.call('sshFiles', id, { action: 'list', path: '.' }).then(() => '好')),
+        tools: await said(page.call('remoteSetup', id, 'performance', {}).then(({ error }) => error ?? '好')),
+      }
+      for (const [name, words] of Object.entries({ ...works, ...expected })) {
+        assert.include(found[name as keyof typeof works], words, JSON.stringify([options, name]))
+      }
+    }),
+  )
+})
+
+test('a login that only waits is given up after a minute', async () => {
+  const sshd = await startOpenSsh({ config: ['MaxSessions 10', 'ForceCommand sleep 5'] })
+  onTestFinished(sshd.stop)
+  const machine = await logIn(loginOf(sshd))
+  onTestFinished(machine.close)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const asked = [machine.tmuxSessions(), machine.setup('detect', {}, () => {}), machine.files.resolve('.')]
+  const refused = Promise.all(asked.map(work => expect(work).rejects.toThrow('不运行命令')))
+  await expect.poll(vi.getTimerCount, patiently).toBe(asked.length)
+  vi.advanceTimersByTime(60_000)
+  await refused
+})
 
 test('a shell speaks Chinese, follows the window, outlives a flood and says when it has ended', async () => {
   const { sshd, page, id } = await onOpenSsh({ config: ['AcceptEnv LANG'] })
@@ -306,16 +368,11 @@ test('a key is installed once, on a line of its own, and is used only after it h
   await expect(use()).rejects.toThrow('SSH 登录失败')
   assert.equal((await page.call('profiles', 'list', {})).profiles[0]?.keyId, '')
 
-  const credentials = { privateKey: sshd.form.privateKey, passphrase: '' }
-  const machine = await logIn({
-    ...sshd.form,
-    system: 'linux',
-    wslDistribution: '',
-    credentials,
-    trusts: () => true,
-  })
-  for (const _ of 'twice') await machine.authorize(keys[0]!.publicKey)
-  machine.close()
+  for (const system of ['linux', 'windows', 'linux'] as const) {
+    const machine = await logIn({ ...loginOf(sshd), system })
+    await machine.authorize(keys[0]!.publicKey)
+    machine.close()
+  }
   const lines = fs.readFileSync(join(sshd.home, '.ssh/authorized_keys'), 'utf8').split('\n')
   assert.deepEqual(lines.slice(1), [`${keys[0]?.publicKey} vantle-agent`, ''])
 
@@ -336,6 +393,7 @@ test('remote setup runs on the host, and a deploy says what it cannot do', async
 })
 
 test('a password goes to a trusted host key only, and is neither told, stored nor logged', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const { page, written } = startCore()
   const password = 'hunter2-秘密'
   const got: string[] = []
@@ -345,9 +403,11 @@ test('a password goes to a trusted host key only, and is neither told, stored no
       client
         .on('error', () => {})
         .on('authentication', login => {
-          // As many servers do, it takes a password only by asking for it.
+          // As many servers do, it takes a password only by asking for it. It allows one try, and thinks it over.
           if (login.method === 'password') got.push(login.password)
-          if (login.method !== 'keyboard-interactive') return login.reject()
+          if (login.method === 'none') return login.reject(['keyboard-interactive'])
+          if (login.method !== 'keyboard-interactive') return client.end()
+          vi.advanceTimersByTime(60_000)
           login.prompt([{ prompt: 'Password:', echo: false }], ([answer = '']) => {
             got.push(answer)
             if (answer === password) login.accept()
@@ -379,6 +439,13 @@ test('a password goes to a trusted host key only, and is neither told, stored no
   assert.deepInclude(await login(), { code: 'ssh-auth' })
   assert.include(written().join(), `sshFiles ${id} host-key`)
   assert.notInclude(written().join() + JSON.stringify(page.heard), 'hunter2')
+})
+
+test('a wrong password is called that also where the server allows one try, so that it is not sent again', async () => {
+  const config = ['MaxAuthTries 1', 'PasswordAuthentication yes']
+  const { page, id } = await onOpenSsh({ config })
+  await page.save({ id, auth: 'password', password: 'wrong' })
+  await expect(page.call('sshTmux', id, 'list', '')).rejects.toThrow('请核对用户名、密码或密钥')
 })
 
 test('a token goes to its own connector only', async () => {

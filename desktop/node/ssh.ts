@@ -3,12 +3,13 @@ import type { Client, ClientCallback, ClientChannel } from 'ssh2'
 import { attachCommand } from '../../src/terminal/connect/tmux-targets'
 import { Failure, lineFailure } from '../core/failure'
 import type { Login, Machine, Shell, ShellOptions } from '../core/platform'
-import { type ConnectorPackage, type Exec, longestOutput, runHostSetup } from './host-setup'
+import { type ConnectorPackage, type Exec, longestOutput, mark, runHostSetup } from './host-setup'
+import { installKey } from './install-key'
 import { listen, request } from './network'
 import { sftpOf } from './sftp'
 import { openLine } from './ssh-line'
-import { sessionsOf } from './ssh-sessions'
-import { tmuxCommands } from './tmux-commands'
+import { noCommands, patience, sessionsOf } from './ssh-sessions'
+import { type Ran, tmuxCommands } from './tmux-commands'
 
 /** Logs in on a real server. `connector` is the package that a deploy may install. */
 export async function logIn(login: Login, connector?: ConnectorPackage): Promise<Machine> {
@@ -39,16 +40,29 @@ export async function logIn(login: Login, connector?: ConnectorPackage): Promise
           if (output[name].length < longestOutput) output[name] += text
         }
         let code: number | undefined
+        const look = setTimeout(() => {
+          if (output.stdout.includes(mark)) return
+          hangUp(channel)
+          done(noCommands(output.stdout))
+        }, patience)
         channel.on('data', keep('stdout')).stderr.on('data', keep('stderr'))
         if (onOutput) channel.on('data', onOutput)
         channel.on('exit', (status: number | null) => (code = status ?? 128))
         // The exit may come before the last output.
-        channel.on('close', () =>
-          code === undefined ? done(lineFailure('connection')) : done(null, { code, ...output }),
-        )
+        channel.on('close', () => {
+          clearTimeout(look)
+          if (code === undefined) done(lineFailure('connection'))
+          else done(null, { code, ...output })
+        })
         channel.end(input)
       },
     )
+
+  async function sh(script: string): Promise<Ran> {
+    const ran = await exec('sh -s', `echo '${mark}'\n${script}`)
+    if (!ran.stdout.includes(mark)) throw noCommands(ran.stdout || ran.stderr)
+    return ran
+  }
 
   async function shell(options: ShellOptions): Promise<Shell> {
     const { columns: cols, rows, tmux, cli, output, ended } = options
@@ -103,6 +117,7 @@ export async function logIn(login: Login, connector?: ConnectorPackage): Promise
     if (socket.destroyed) hangUp(channel)
   }
 
+  const sftp = sftpOf(line, open, exec)
   const host = { exec, windows, connector }
   return {
     closed: line.closed,
@@ -129,10 +144,10 @@ export async function logIn(login: Login, connector?: ConnectorPackage): Promise
       ),
 
     shell,
-    ...(windows
-      ? { tmuxSessions: async () => null, stopTmux: async () => {} }
-      : tmuxCommands(script => exec('sh -s', script))),
-    ...sftpOf(line, open),
+    ...(windows ? { tmuxSessions: async () => null, stopTmux: async () => {} } : tmuxCommands(sh)),
+    ...sftp,
+    // On Windows no `sh` need be there, and behind WSL the login is still that of Windows.
+    authorize: login.system === 'linux' ? key => installKey(sh, key) : sftp.authorize,
     setup: (action, body, progress) => runHostSetup(host, action, body, progress),
   }
 }

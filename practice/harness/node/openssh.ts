@@ -9,7 +9,7 @@ import { listen } from '../../../desktop/node/network'
 import { findProgram, findPython } from '../../../scripts/programs'
 import type { ProfileForm } from '../../../src/shell/bridge'
 
-const programs = ['sh', 'bash', 'cat', 'env', 'head', 'id', 'sleep', 'stty', 'tmux', 'uname', 'yes']
+const programs = 'sh bash cat env grep head id mkdir sleep stty tail tmux uname yes'.split(' ')
 
 const sftpServer = ['/usr/lib/openssh', '/usr/lib/ssh', '/usr/libexec/openssh', '/usr/libexec']
   .map(folder => join(folder, 'sftp-server'))
@@ -24,7 +24,7 @@ export async function freePort(wanted = 0): Promise<number> {
   return port
 }
 
-interface SshdOptions {
+export interface SshdOptions {
   /** Lines of `sshd_config`. They count before our own: `['MaxSessions 10', 'AcceptEnv LANG']`. */
   config?: string[]
   /** The login shell, by its name or path, in place of this user's own: "fish". */

@@ -1,4 +1,4 @@
-import { utils, type WorkSheet, write } from '@e965/xlsx'
+import { utils, type WorkBook, type WorkSheet, write } from '@e965/xlsx'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { assert, test } from 'vitest'
 import { readWorkbook, sheetPage, workbookFailure } from './sheet-page'
@@ -51,6 +51,53 @@ test('an empty sheet has one cell, and a long one ends after 100,000 rows, whate
   assert.deepEqual(sizeOf(down(100_001)), [100_000, true])
   assert.deepEqual(sizeOf(down(100_001), 'A1'), [100_000, true])
   assert.deepEqual(sizeOf(down(250), 'A1:A2'), [250, false])
+})
+
+const written = (cells: WorkSheet, bookType: 'biff5' | 'biff8' | 'xlsx') =>
+  new Uint8Array(write(utils.book_new({ '!ref': 'A1:G1', ...cells }, 'name'), { bookType, type: 'array' }))
+const firstRow = (book: WorkBook) =>
+  sheetPage(book, { sheet: 0, row: 0, column: 0 }).values[0]!.filter(Boolean)
+
+/** Changes the file where these bytes stand. */
+function patch(file: Uint8Array, from: number[], to: number[]): void {
+  const at = file.findIndex((_, start) => from.every((byte, index) => file[start + index] === byte))
+  assert.isAtLeast(at, 0)
+  file.set(to, at)
+}
+
+test('dates that a workbook only names by a number are written as here, the others as there', () => {
+  const day = 45_356.5
+  const looks = ['0', '0.00', '#,##0', '#,##0.00', '0%', '0.00%', 'm/d/yy;@']
+  const cells = looks.map((z, column) => [utils.encode_cell({ r: 0, c: column }), { t: 'n', v: day, z }])
+  const parts = unzipSync(written(Object.fromEntries(cells), 'xlsx'))
+  const ids: Record<string, number> = { 1: 14, 2: 22, 3: 31, 4: 57, 9: 58, 10: 27 }
+  const styles = strFromU8(parts['xl/styles.xml']!).replace(/(?<=<xf numFmtId=")\d+/g, id =>
+    String(ids[id] ?? id),
+  )
+  assert.deepEqual(firstRow(readWorkbook(zipSync({ ...parts, 'xl/styles.xml': strToU8(styles) }))), [
+    '2024/3/5',
+    '2024/3/5 12:00',
+    '2024年3月5日',
+    '2024年3月',
+    '3月5日',
+    '2024年3月',
+    '3/5/24',
+  ])
+
+  const old = written({ A1: { t: 'n', v: day, z: '0' } }, 'biff8')
+  const format = (id: number) => [0xe0, 0, 20, 0, 0, 0, id, 0]
+  patch(old, format(1), format(31))
+  assert.deepEqual(firstRow(readWorkbook(old)), ['2024年3月5日'])
+})
+
+test('a workbook of Excel 95 is read in its own code page', () => {
+  const file = written({ A1: { t: 's', v: 'text' } }, 'biff5')
+  const codes = (text: string) => [...new TextEncoder().encode(text)]
+  patch(file, [0x42, 0, 2, 0, 0xe4, 0x04], [0x42, 0, 2, 0, 0xa8, 0x03])
+  patch(file, codes('name'), [0xb1, 0xed, 0xb8, 0xf1])
+  patch(file, codes('text'), [0xd6, 0xd0, 0xce, 0xc4])
+  const book = readWorkbook(file)
+  assert.deepEqual([book.SheetNames, firstRow(book)], [['表格'], ['中文']])
 })
 
 test('a text is no workbook, and a protected one is told as such', () => {

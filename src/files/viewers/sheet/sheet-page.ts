@@ -1,4 +1,5 @@
-import { type CellObject, read, utils, type WorkBook, type WorkSheet } from '@e965/xlsx'
+import { type CellObject, utils, type WorkBook, type WorkSheet } from '@e965/xlsx'
+import { readOld, readZipped } from './sheet-formats'
 import { type SheetPage, type SheetPlace, sheetPageColumns, sheetPageRows } from './sheet-messages'
 
 const sheetRowLimit = 100_000
@@ -18,7 +19,7 @@ export function readWorkbook(bytes: Uint8Array): WorkBook {
   const has = (signature: number[]) => signature.every((byte, index) => bytes[index] === byte)
   const isZip = has(signatures.zip)
   if (!isZip && !has(signatures.old)) throw new Error('Excel 文件格式无效或已损坏')
-  const book = read(bytes, {
+  const book = (isZip ? readZipped : readOld)(bytes, {
     type: 'array',
     dense: true,
     sheetRows: sheetRowLimit + 1, // the one too many tells that there are more

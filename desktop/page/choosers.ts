@@ -22,13 +22,23 @@ function dismissed(error: Error): never {
 /** At least one file. */
 export function chooseFiles(page: PageWindow, options: { accept?: string; multiple?: boolean } = {}) {
   const input = Object.assign(page.document.createElement('input'), { type: 'file', ...options })
+  const chosen = new AbortController()
   return new Promise<File[]>((resolve, reject) => {
     input.addEventListener('change', () =>
       input.files?.length ? resolve([...input.files]) : reject(cancelled()),
     )
     input.addEventListener('cancel', () => reject(cancelled()))
     input.click()
-  })
+    // Chromium tells of a dismissed chooser only since version 113. But while one is open the page gets no press: the
+    // next one ends the choice, a second later, since chosen files may still be on their way.
+    const opened = performance.now()
+    const pressed = () => {
+      if (performance.now() - opened > 1_000) setTimeout(() => reject(cancelled()), 1_000)
+    }
+    for (const type of ['pointerdown', 'keydown']) {
+      page.addEventListener(type, pressed, { capture: true, signal: chosen.signal })
+    }
+  }).finally(() => chosen.abort())
 }
 
 export type Save = (name: string, bytes: ReadableStream<Uint8Array>) => Promise<void>

@@ -35,6 +35,15 @@ test('picked files reach the draft, and one that the host refuses costs no other
   await app.sees('大.txt：文件太大', '#toast')
   assert.include(app.text('#attachments'), '小.txt')
 
+  native.picks.push('unsaid')
+  await app.tap('#attach')
+  await app.tap('#add-file')
+  await app.sees('正在选择附件…', '#upload-status')
+  await app.waitFor(() => {
+    app.find('#input').dispatchEvent(new Event('pointerdown'))
+    return !app.find('#upload-status').checkVisibility()
+  })
+
   native.picks.push([], [new File(['-----BEGIN PRIVATE KEY-----'], 'id')])
   await expect(call(app, 'sshKeyImport', '旧密钥', '')).rejects.toThrow('cancelled')
   assert.equal((await call(app, 'sshKeyImport', '旧密钥', '')).keys[0]?.name, '旧密钥')

@@ -1,14 +1,14 @@
 /** The person at the browser's choosers, for the native part of a test. */
 export interface Choosers {
-  /** What the next choosers of files give, one entry each. An empty one is dismissed. */
-  picks: File[][]
+  /** What the next choosers of files give, one entry each. An empty one is dismissed; 'unsaid' as older browsers do. */
+  picks: (File[] | 'unsaid')[]
   /** The texts of all files that have been saved, by name. */
   saved(): Promise<Record<string, string>>
   attach(page: Window & typeof globalThis): void
 }
 
 export function practiceChoosers(): Choosers {
-  const picks: File[][] = []
+  const picks: Choosers['picks'] = []
   const name = crypto.randomUUID()
   // A real folder, of the browser's private file system
   const folder = async () =>
@@ -30,6 +30,7 @@ export function practiceChoosers(): Choosers {
       page.HTMLInputElement.prototype.click = function () {
         const files = this.type === 'file' && picks.shift()
         if (!files) return click.call(this)
+        if (files === 'unsaid') return
         const transfer = new page.DataTransfer()
         for (const file of files) transfer.items.add(file)
         this.files = transfer.files

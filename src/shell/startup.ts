@@ -228,6 +228,7 @@ export function startPage(): void {
   document.documentElement.dataset.reduceMotion = readText('reduceMotion', 'false')
   store.activeProfileId = activeServerProfile
   store.selectedProject = readText('project')
+  history.scrollRestoration = 'manual' // Firefox would scroll whatever the view begins with
   store.maxViewportHeight = innerHeight
   const stored = readText('view', 'home') as View
 

@@ -66,3 +66,21 @@ export async function holdDevice(): Promise<() => void> {
     held = false
   }
 }
+
+/** From now on a tab sees in localStorage only what it stores itself: the browser tells it late of other tabs. */
+export function delayNews(window: Window): void {
+  const { localStorage } = window
+  const seen = Object.create({
+    getItem: (key: string) => (Object.hasOwn(seen, key) ? seen[key] : null),
+    setItem(key: string, text: string) {
+      localStorage.setItem(key, text)
+      seen[key] = String(text)
+    },
+    removeItem(key: string) {
+      localStorage.removeItem(key)
+      delete seen[key]
+    },
+  })
+  Object.assign(seen, { ...localStorage })
+  Object.defineProperty(window, 'localStorage', { value: seen })
+}

@@ -69,6 +69,15 @@ export function readText(key: string, fallback = ''): string {
   }
 }
 
+/** The names of all preferences that begin so. */
+export function preferenceKeys(prefix: string): string[] {
+  try {
+    return Object.keys(localStorage).filter(key => key.startsWith(prefix))
+  } catch {
+    return []
+  }
+}
+
 /** Stores a text as it stands and anything else as JSON; `null` removes. Says whether it was stored. */
 export function writePreference(key: string, value: unknown): boolean {
   try {

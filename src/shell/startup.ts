@@ -23,8 +23,7 @@ import { orphanPoll } from './sync/poll-round'
 import { noteReach, onReachChange } from './sync/reach'
 import { restoreConversationReads } from './sync/read-marks'
 import { recordsChanged } from './sync/records'
-import { outbox } from './sync/sending/outbox'
-import { pendingOutboxes, restoreOutbox } from './sync/sending/outbox-storage'
+import { takeUpUnsent } from './sync/sending/outbox'
 import { changeLists, closeSession, readMissingGoal, refreshSessions, selectSession } from './sync/sessions'
 import { failureStatus, waitsForUser } from './transport'
 import type { NativeRecent, NavigationCache, ServerNavigationHandoff, View } from './types'
@@ -68,7 +67,7 @@ async function loadNavigation(): Promise<void> {
   const [navigation, recent] = await Promise.all([
     cached<NavigationCache>('navigation'),
     cached<NativeRecent>('native-recent'),
-    loadOutboxes(),
+    takeUpUnsent(), // what a former page could not send
   ])
   if (Array.isArray(recent?.data) && !store.nativeRecent.has(activeServerProfile)) {
     store.nativeRecent.set(activeServerProfile, { result: recent, checkedAt: 0 })
@@ -152,11 +151,6 @@ function readHandoff(): ServerNavigationHandoff | null {
   } catch {
     return null
   }
-}
-
-/** Messages that a former page could not send. */
-async function loadOutboxes(): Promise<void> {
-  for (const sid of pendingOutboxes()) await restoreOutbox(sid, outbox(sid))
 }
 
 function mayPass(error: unknown): boolean {

@@ -1,10 +1,18 @@
 import { listOf } from '../border'
 import { hooks } from '../hooks'
 import { profileKey, readPreference, writePreference } from '../host'
+import { pause } from '../pause'
 
 let database: Promise<IDBDatabase | null> | undefined
-/** A phone that hasn't opened the cache by then may never do so. */
-const openTime = 3_000
+/** A phone that hasn't opened the cache by then may never do so, and another tab may hold it for as long as it likes. */
+const patience = 3_000
+
+/** Gives null where the device takes too long. What comes after all is for `late`. */
+export async function soon<T>(reading: Promise<T>, late?: (result: T) => void): Promise<T | null> {
+  const inTime = await Promise.race([reading.then(result => ({ result })), pause(patience)])
+  if (!inTime && late) void reading.then(late)
+  return inTime?.result ?? null
+}
 
 /** The cache of all servers; null where the device has none, and the app works from the host alone. */
 export function historyDatabase(): Promise<IDBDatabase | null> {
@@ -18,7 +26,7 @@ export function historyDatabase(): Promise<IDBDatabase | null> {
 
 function openDatabase(): Promise<IDBDatabase | null> {
   return new Promise(resolve => {
-    setTimeout(resolve, openTime, null)
+    setTimeout(resolve, patience, null)
     try {
       const request = indexedDB.open('vantle-history', 2)
       request.onupgradeneeded = () => {
@@ -26,7 +34,11 @@ function openDatabase(): Promise<IDBDatabase | null> {
         if (db.objectStoreNames.contains('cache')) db.deleteObjectStore('cache')
         db.createObjectStore('cache')
       }
-      request.onsuccess = () => resolve(request.result)
+      request.onsuccess = () => {
+        const db = request.result
+        db.onversionchange = () => db.close() // a later version of the app, in another tab, waits for it
+        resolve(db)
+      }
       request.onerror = () => resolve(null)
       request.onblocked = () => resolve(null)
     } catch {
@@ -77,7 +89,19 @@ export async function cached(key: string, ...values: unknown[]): Promise<unknown
   }
   return values.length
     ? transact('readwrite', cache => cache.put(values[0], profileKey(key)))
-    : transact('readonly', cache => cache.get(profileKey(key)))
+    : soon(transact('readonly', cache => cache.get(profileKey(key))))
+}
+
+/** The outboxes of the active server as they were stored, or that of one session, by session. However long it takes. */
+export async function cachedOutboxes(sid?: string): Promise<Map<string, unknown>> {
+  const prefix = profileKey('outbox:')
+  const range = sid ? IDBKeyRange.only(prefix + sid) : IDBKeyRange.bound(prefix, `${prefix}\uffff`)
+  let keys: IDBRequest<IDBValidKey[]> | undefined
+  const values = await transact('readonly', cache => {
+    keys = cache.getAllKeys(range)
+    return cache.getAll(range)
+  })
+  return new Map(values?.map((value, index) => [String(keys!.result[index]).slice(prefix.length), value]))
 }
 
 /** Replaces a value by what `change` makes of it, with no other tab's write in between. Null: it was not stored. */

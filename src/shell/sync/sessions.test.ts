@@ -84,4 +84,8 @@ test('a session that opens slowly reads its history once, and nothing is said of
 
   assert.equal(host.requests.filter(({ call }) => call === 'GET /sessions/s1/history').length, 1)
   assert.deepEqual(banners, [])
+
+  const later = indexedDB.open('vantle-history', 3) // a later version of the app, in another tab
+  await new Promise(resolve => (later.onsuccess = resolve))
+  later.result.close()
 })

@@ -18,8 +18,7 @@ import { noteReach } from './reach'
 import { acknowledgeOpenedCompletion } from './read-marks'
 import { isNamed, usableSession } from './replies'
 import { historyVersion, knownHistoryVersion, rememberHistoryVersion } from './revision'
-import { markTimelineOutbox, outbox, reconcileOutbox } from './sending/outbox'
-import { restoreOutbox } from './sending/outbox-storage'
+import { markTimelineOutbox, outbox, reconcileOutbox, takeUpUnsent } from './sending/outbox'
 
 const missing = '此会话不存在或已不可用，请刷新会话列表'
 
@@ -166,7 +165,7 @@ export async function selectSession(id: string): Promise<void> {
   const [saved, details, unsent] = await Promise.all([
     cached<ConversationSnapshot>(`conversation:${id}`),
     cached<[string, { open: boolean; completed: boolean }][]>(`details:${id}`),
-    restoreOutbox(id, outbox(id)),
+    takeUpUnsent(id),
   ])
   if (store.selecting !== generation) return
   store.polling = false

@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { delayNews, holdDevice } from '../../../../practice/device'
 import { startHost } from '../../../../practice/host'
 import { openApp } from '../../../../practice/open-app'
 
@@ -10,7 +11,8 @@ test('a message that a closed tab could not send outlives what another tab store
   const other = await app.openTab('s1')
   host.offline = true
   await other.send('A1')
-  await other.waitFor(() => !localStorage.getItem('outbox:s1'), 'the database to have it')
+  const waits = () => Object.keys(localStorage).some(key => key.startsWith('unsent:'))
+  await other.waitFor(() => !waits(), 'the database to have it')
   other.close()
 
   host.offline = false
@@ -57,4 +59,34 @@ test('a device that stores nothing is worth a warning only for words that the ho
   host.offline = true
   await app.send('这里写的')
   await app.sees('本地消息缓存暂不可用', '#toast')
+})
+
+test('what tabs leave unsent while the device is slow goes out after the next start, in its order', async () => {
+  const running = ['s1', 's2', 's3'].map(id => ({ id, status: 'running' as const }))
+  const host = startHost({ sessions: running })
+  const former = { messageId: 'm0', body: { text: 'D1', images: [] } } // as an earlier version has left it
+  const hasten = (window: Window) => {
+    const wait = window.setTimeout.bind(window)
+    const setTimeout = (work: () => void, ms: number) => wait(work, ms === 3_000 ? 30 : ms)
+    Object.assign(window, { setTimeout })
+  }
+  const stored = { 'outbox:s3': [['m0', former]] }
+  const app = await openApp(host, { session: 's1', prepare: hasten, stored })
+  await app.waitFor(() => host.queuedTexts('s3').includes('D1'))
+  const other = await app.openTab('s1')
+  const third = await app.openTab('s2')
+  delayNews(app.window)
+  host.offline = true
+  const release = await holdDevice()
+  for (const text of ['A1', 'A2', 'A3']) await other.send(text)
+  await third.send('C1')
+  other.close()
+  third.close()
+  await app.send('B1')
+
+  host.offline = false
+  await app.reload('s1') // it opens, whoever holds the device
+  await app.waitFor(() => host.queuedTexts('s2').length && host.queuedTexts('s1').length > 3, 'the messages')
+  release()
+  assert.deepEqual(host.queuedTexts('s1'), ['A1', 'A2', 'A3', 'B1'])
 })

@@ -1,13 +1,22 @@
-import { profileKey, readPreference, writePreference } from '../../host'
+import { preferenceKeys, profileKey, readPreference, readText, writePreference } from '../../host'
 import { store } from '../../store'
 import type { OutboxEntry } from '../../types'
-import { cached, changeCached } from '../cache'
+import { cachedOutboxes, changeCached } from '../cache'
 
-// Unsent messages on the device. All tabs share them: each writes the messages that it holds, removes those that it
-// has held and settled, and leaves the others alone.
+// Unsent messages on the device. The database keeps a list for each session, in send order. What it hasn't taken yet
+// waits in localStorage: a page that is left right after a tap doesn't let it finish. All tabs share both. Each writes
+// the messages that it holds, removes those that it has held and settled, and leaves the others alone. localStorage
+// tells a tab late of what others have written, so there each message has a key of its own.
 
 type Entries = Map<string, OutboxEntry>
 type Pair = [id: string, entry: OutboxEntry]
+
+interface WaitingMessage {
+  sid: string
+  /** Grows in send order. */
+  place: number
+  entry: OutboxEntry
+}
 
 /** Every message that an outbox of this tab has held, and whether the database was last seen to have it. */
 const histories = new WeakMap<Entries, Map<string, boolean>>()
@@ -19,34 +28,55 @@ function heldBy(entries: Entries): Map<string, boolean> {
   return held
 }
 
-/** The sessions that have something unsent on this device. */
-export function pendingOutboxes(): string[] {
-  const sids = readPreference<unknown>(profileKey('pending-outboxes'), [])
-  return Array.isArray(sids) ? sids.filter(sid => typeof sid === 'string') : []
+/** +1 whenever unsent messages are given up: what was read before must not bring them back. */
+let forgettings = 0
+
+/**
+ * Adds to the outboxes what a former page or another tab has stored, all due at once: to that of one session, else to
+ * all. What waits for the database is there at once. Gives what was added.
+ */
+export async function restoreOutboxes(
+  outbox: (sid: string) => Entries,
+  only?: string,
+): Promise<OutboxEntry[]> {
+  const added = [...waitingMessages(only)].flatMap(([sid, pairs]) => takeUp(outbox(sid), pairs, false))
+  let asked: number
+  let lists: Map<string, unknown>
+  do {
+    asked = forgettings
+    lists = await cachedOutboxes(only)
+  } while (asked !== forgettings)
+  for (const [sid, list] of lists) {
+    const pairs = pairsOf(list)
+    if (pairs.length) added.push(...takeUp(outbox(sid), pairs, true))
+  }
+  return added
 }
 
-/** Adds to an outbox what a former page or another tab has stored, all due at once. Gives what was added. */
-export async function restoreOutbox(sid: string, entries: Entries): Promise<OutboxEntry[]> {
-  const unfinished = readUnfinished(sid) // first: messages move from here into the database
-  const stored = new Map(pairsOf(await cached(`outbox:${sid}`)))
+/** The order is that of the stored ones: where the device is slow, the user may have written more meanwhile. */
+function takeUp(entries: Entries, stored: Pair[], inDatabase: boolean): OutboxEntry[] {
   const held = heldBy(entries)
-  const added = [...new Map([...stored, ...unfinished])].filter(([id]) => !held.has(id))
-  for (const [id, entry] of added) {
-    entries.set(id, { ...entry, retryAt: 0 })
-    held.set(id, stored.has(id))
-  }
-  return added.map(([id]) => entries.get(id)!)
+  const added = stored.filter(([id]) => !held.has(id)).map(([, entry]) => ({ ...entry, retryAt: 0 }))
+  for (const [id] of stored) if (inDatabase || !held.has(id)) held.set(id, inDatabase)
+  if (!added.length) return added
+  const known = new Map([...entries, ...added.map(pairOf)])
+  const first = stored.flatMap(([id]) => known.get(id) ?? [])
+  entries.clear()
+  for (const entry of [...first, ...known.values()]) entries.set(entry.messageId, entry)
+  return added
 }
 
 /**
- * Stores an outbox, and says whether the next start will find it. Messages that another tab has settled meanwhile
- * are taken out of it, and `shrunk` is called.
+ * Stores an outbox, and says whether the database has taken it. Messages that another tab has settled meanwhile are
+ * taken out of it, and `shrunk` is called.
  */
 export async function storeOutbox(sid: string, entries: Entries, shrunk: () => void): Promise<boolean> {
   const held = heldBy(entries)
-  const fresh = [...entries].filter(([id]) => !held.get(id))
-  writeUnfinished(sid, [...readUnfinished(sid).filter(([id]) => !held.has(id)), ...fresh])
-  if (entries.size) listPending(sid, true)
+  let place = Date.now()
+  for (const [id, entry] of entries) {
+    if (!held.get(id)) keepWaiting(sid, id, { sid, place: place++, entry })
+  }
+  for (const id of held.keys()) if (!entries.has(id)) keepWaiting(sid, id, null)
 
   const attached = () => store.outboxes.get(sid) === entries
   let gone: string[] = []
@@ -64,38 +94,52 @@ export async function storeOutbox(sid: string, entries: Entries, shrunk: () => v
   const stored = new Map(written)
   for (const id of held.keys()) held.set(id, stored.has(id))
   for (const id of gone) entries.delete(id)
-  const unfinished = readUnfinished(sid).filter(([id]) => !stored.has(id))
-  writeUnfinished(sid, unfinished)
-  const listed = listPending(sid, stored.size + unfinished.length + entries.size > 0)
+  for (const id of stored.keys()) keepWaiting(sid, id, null)
+  if (formerList(sid).every(([id]) => held.has(id))) writePreference(formerKey(sid), null)
   if (gone.length) shrunk()
-  return listed
+  return true
 }
 
 /** The next start would find this message, even if the database did nothing more. */
 export function outlivesPage(sid: string, entries: Entries, id: string): boolean {
-  const written = heldBy(entries).get(id) || readUnfinished(sid).some(pair => pair[0] === id)
-  return written && pendingOutboxes().includes(sid)
+  return heldBy(entries).get(id) || readText(waitingKey(sid, id)) !== ''
 }
 
-/** The session is gone. Its entry in the database goes with the rest of its cache. */
-export function forgetStoredOutbox(sid: string): void {
-  writeUnfinished(sid, [])
-  listPending(sid, false)
+/** A session is gone, or the pairing with all of them. The database's lists go with the rest of the cache. */
+export function forgetWaiting(only?: string): void {
+  forgettings++
+  for (const [sid, pairs] of waitingMessages(only)) {
+    for (const [id] of pairs) keepWaiting(sid, id, null)
+    writePreference(formerKey(sid), null)
+  }
 }
 
-function listPending(sid: string, pending: boolean): boolean {
-  const others = pendingOutboxes().filter(id => id !== sid)
-  return writePreference(profileKey('pending-outboxes'), pending ? [...others, sid] : others)
+const waitingKey = (sid: string, id: string) => profileKey(`unsent:${sid}:${id}`)
+
+function keepWaiting(sid: string, id: string, message: WaitingMessage | null): void {
+  if (!globalThis.VantleShare) writePreference(waitingKey(sid, id), message)
 }
 
-/** What the database has not yet taken. A page that is left right after a tap doesn't let it finish. */
-function readUnfinished(sid: string): Pair[] {
-  return pairsOf(readPreference(profileKey(`outbox:${sid}`), null))
+/** What the database has not yet taken, by session and in send order. */
+function waitingMessages(only?: string): Map<string, Pair[]> {
+  const former = formerKey('')
+  const sids = only ? [only] : preferenceKeys(former).map(key => key.slice(former.length))
+  const waiting = new Map(sids.map(sid => [sid, formerList(sid)]))
+  const messages = preferenceKeys(profileKey('unsent:'))
+    .map(key => readPreference<Partial<WaitingMessage>>(key, {}))
+    .filter((message): message is WaitingMessage => Boolean(message.sid && message.entry?.messageId))
+    .sort((one, other) => one.place - other.place)
+  for (const { sid, entry } of messages) {
+    if (!only || sid === only) waiting.set(sid, [...(waiting.get(sid) ?? []), [entry.messageId, entry]])
+  }
+  return waiting
 }
 
-function writeUnfinished(sid: string, pairs: Pair[]): void {
-  if (!globalThis.VantleShare) writePreference(profileKey(`outbox:${sid}`), pairs.length ? pairs : null)
-}
+/** An earlier version kept a list for each session. It may still run in another tab, and write it anew. */
+const formerKey = (sid: string) => profileKey(`outbox:${sid}`)
+const formerList = (sid: string) => pairsOf(readPreference(formerKey(sid), null))
+
+const pairOf = (entry: OutboxEntry): Pair => [entry.messageId, entry]
 
 /** A damaged value counts as empty. */
 function pairsOf(value: unknown): Pair[] {

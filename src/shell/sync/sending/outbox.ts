@@ -3,8 +3,9 @@ import { hooks } from '../../hooks'
 import { activeServerProfile } from '../../host'
 import { store } from '../../store'
 import type { ContentPart, MessageBody, OutboxEntry, OutboxState, QueueReceipt } from '../../types'
+import { soon } from '../cache'
 import { recordsChanged } from '../records'
-import { forgetStoredOutbox, outlivesPage, storeOutbox } from './outbox-storage'
+import { forgetWaiting, outlivesPage, restoreOutboxes, storeOutbox } from './outbox-storage'
 
 /** The messages of a session (else the open one) that the host doesn't have for good, in send order. */
 export function outbox(sid = store.current?.id ?? ''): Map<string, OutboxEntry> {
@@ -51,7 +52,16 @@ export function messageContent(body: MessageBody): ContentPart[] {
 /** Gives up the unsent messages of a session that is gone. A submission on its way finds nothing to come back to. */
 export function dropOutbox(sid: string): void {
   store.outboxes.delete(sid)
-  forgetStoredOutbox(sid)
+  forgetWaiting(sid)
+}
+
+/**
+ * Takes up what a former page or another tab has left unsent in a session, or in all. Nobody waits long for a slow
+ * device: what it has kept joins the others when it comes. Gives what was added in time.
+ */
+export async function takeUpUnsent(sid?: string): Promise<OutboxEntry[]> {
+  const late = (added: OutboxEntry[]) => added.length && drawAnew()
+  return (await soon(restoreOutboxes(outbox, sid), late)) ?? []
 }
 
 let storageWarningShown = false
@@ -62,7 +72,7 @@ export async function persistOutbox(sid = store.current?.id): Promise<void> {
   if (!sid) return
   const entries = outbox(sid)
   const late = new Promise<'late'>(resolve => setTimeout(resolve, 1_000, 'late'))
-  const stored = await Promise.race([storeOutbox(sid, entries, settledElsewhere), late])
+  const stored = await Promise.race([storeOutbox(sid, entries, drawAnew), late])
   if (stored === true || storageWarningShown) return
   // What the host has is not at stake, nor what waits in a safe place for a database that is merely slow.
   const unsent = [...entries].filter(([, entry]) => !entry.serverSeen)
@@ -71,7 +81,7 @@ export async function persistOutbox(sid = store.current?.id): Promise<void> {
   toast('本地消息缓存暂不可用，仍会提交远端；确认服务器接收前请勿退出应用')
 }
 
-function settledElsewhere(): void {
+function drawAnew(): void {
   recordsChanged()
   drawDelivery()
 }

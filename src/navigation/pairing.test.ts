@@ -36,6 +36,32 @@ test('a newcomer with the pairing code gets to an answer, and unpairing leaves n
   await app.sees('还没有连接服务器')
 })
 
+test('after a new pairing nothing goes on that was begun before it', async () => {
+  const host = startHost({ sessions: [{ id: 's1', status: 'running', queue: ['甲'] }, { id: 's2' }] })
+  const app = await openApp(host, { session: 's1' })
+  app.window.IDBDatabase.prototype.transaction = () => {
+    throw new Error('closed')
+  }
+  await app.tap('#quick-queue')
+  await app.tap('.queue-edit')
+  await app.waitFor(() => app.find<HTMLTextAreaElement>('#input').value === '甲')
+  host.offline = true
+  await app.window.openSession('s2')
+  await app.send('没发出去')
+  await app.tap('#nav-server')
+  await app.tap('断开配对')
+  host.offline = false
+  await app.type('#pair-code', '123456')
+  await app.tap('#pair-submit')
+  await app.sees('正常')
+
+  await app.window.openSession('s1')
+  await app.send('新的')
+  await app.waitFor(() => host.queuedTexts('s1').includes('新的'))
+  assert.deepEqual(host.queuedTexts('s1'), ['甲', '新的'])
+  assert.isEmpty(host.queuedTexts('s2'))
+})
+
 test('on a phone too, a session can be begun as soon as the server is paired', async () => {
   const host = startHost({ sessions: [{ id: 's1', title: '旧会话' }] })
   const app = await openApp(host, { native: practiceNative(host, { paired: false }) })

@@ -13,6 +13,7 @@ import { store } from './store'
 import { clearCache } from './sync/cache'
 import { unlessDead } from './sync/dead-request'
 import { noteReach, onReachChange } from './sync/reach'
+import { forgetWaiting } from './sync/sending/outbox-storage'
 import { closeSession } from './sync/sessions'
 import { byteSize } from './text'
 import { api, failureStatus } from './transport'
@@ -130,8 +131,9 @@ function unpair(): void {
   writeTabText('token', null)
   store.paired = false
   connection('', { view: 'home' })
-  for (const map of [store.outboxes, store.drafts, store.questionDrafts, store.elicitationDrafts]) map.clear()
-  store.responding.clear()
+  for (const map of [store.outboxes, store.drafts, store.queueEdits, store.queueEditRevisions]) map.clear()
+  for (const notes of [store.questionDrafts, store.elicitationDrafts, store.responding]) notes.clear()
+  forgetWaiting()
   closeSession()
   void clearCache() // leaving a conversation saves it
   hooks.storeDrafts?.(() => true)

@@ -34,6 +34,12 @@ test('questions stay while one writes and go when one reads; the session remembe
   await openSession('s1')
   await app.waitFor(() => app.text('#question-count') === '1')
   assert.equal(panel(app), '')
+
+  app.find('#input').focus()
+  const turned = new Promise(resolve => app.window.addEventListener('resize', resolve, { once: true }))
+  Object.assign((app.window.frameElement as HTMLElement).style, { width: '844px', height: '600px' })
+  await turned
+  assert.isTrue(app.find('.bottom-nav').checkVisibility(), 'there is no keyboard')
 })
 
 test('in a low window the conversation gives way to open questions', async () => {

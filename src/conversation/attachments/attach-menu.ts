@@ -54,10 +54,11 @@ function toggleMenu({ detail }: MouseEvent): void {
   if (detail === 0) menuEntries()[0]?.focus()
 }
 
+/** A guest's page hides some by its style. */
 function menuEntries(): HTMLElement[] {
-  return [...$('attach-menu').children].filter(
-    entry => entry instanceof HTMLElement && !entry.hidden,
-  ) as HTMLElement[]
+  return [...$('attach-menu').querySelectorAll<HTMLElement>('button')].filter(entry =>
+    entry.checkVisibility(),
+  )
 }
 
 function moveInMenu(event: KeyboardEvent): void {

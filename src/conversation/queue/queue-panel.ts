@@ -87,8 +87,7 @@ function editHeader(sid: string) {
 function rowView(row: QueueRow, position: number, edited: boolean) {
   const { id, body, status } = row
   const host = 'local' in row ? undefined : row
-  const guest = isWatching()
-  const locked = guest || host?.sharedEditable === false
+  const locked = isWatching() || host?.sharedEditable === false
   const paused = status === 'editing'
   const state = paused
     ? { icon: 'pencil' as const, title: '编辑中 · 已暂停发送', label: '编辑中 · 已暂停发送' }
@@ -118,20 +117,20 @@ function rowView(row: QueueRow, position: number, edited: boolean) {
     <span class=${status === 'failed' ? 'queue-status pending' : 'queue-status'} role="img" title=${state.title}
       aria-label=${state.label}>${icon(state.icon, state.icon === 'loader-circle' ? 'spin' : '')}</span>
     <span class="queue-text">${body.goal ? '目标 · ' : ''}${text}</span>
-    ${status === 'failed' ? recoverButton(id, guest) : nothing}
+    ${status === 'failed' ? recoverButton(id, locked) : nothing}
     ${button('queue-steer', '补充到当前任务', 'corner-up-left', canSupplement(host), supplement)}
     ${button('queue-edit', '编辑排队消息', 'pencil', waits || paused, editQueued)}
     ${cancelButton}
   </div>`
 }
 
-function recoverButton(id: string, guest: boolean) {
+function recoverButton(id: string, locked: boolean) {
   return iconButton({
     name: 'queue-recover',
-    icon: guest ? 'refresh-cw' : 'info',
-    title: guest ? '确认发送状态' : '查看消息状态',
+    icon: locked ? 'refresh-cw' : 'info',
+    title: locked ? '确认发送状态' : '查看消息状态',
     small: true,
-    disabled: guest,
+    disabled: locked,
     click: () => store.current && recoverQueuedMessage(store.current.id, id),
   })
 }

@@ -57,8 +57,11 @@ export function initChatFollow(): void {
   observer.observe(view)
   observer.observe($('message-list'))
 
+  let width = innerWidth
   addEventListener('resize', () => {
-    store.maxViewportHeight = Math.max(store.maxViewportHeight, innerHeight)
+    const turned = innerWidth !== width
+    width = innerWidth
+    store.maxViewportHeight = turned ? innerHeight : Math.max(store.maxViewportHeight, innerHeight)
   })
   globalThis.visualViewport?.addEventListener('resize', followKeyboard)
   document.addEventListener('focusin', followKeyboard)

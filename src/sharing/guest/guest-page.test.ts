@@ -37,6 +37,8 @@ test('a guest watches, takes a seat, and is heard under their name', async () =>
   await guest.tap('取得协作名额')
   guest.picks.push([new File(['png'], '截图.png', { type: 'image/png' })])
   await guest.tap('#attach')
+  guest.document.dispatchEvent(new guest.window.KeyboardEvent('keydown', { key: 'ArrowUp' }))
+  assert.equal(guest.document.activeElement?.id, 'add-link')
   await guest.tap('#add-image')
   await guest.type('#input', '访客的话')
   await guest.tap('#send')

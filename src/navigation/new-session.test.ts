@@ -12,9 +12,12 @@ test('roles are a help and no condition, and a session that nobody waits for is 
   await beginSession(app, 'Claude Code', 'data-import')
   await app.waitFor(() => app.text('#modal').includes('角色列表暂不可用'))
   await app.type('#new-title', ' 导入 ')
+  host.fail('POST /sessions', 200) // an answer that names no session
+  await app.tap('#create-session')
+  await app.sees('创建结果未确认', '#form-error')
   const release = host.hold('POST /sessions')
   await app.tap('#create-session')
-  await host.received('POST /sessions')
+  await host.received('POST /sessions', 2)
   await app.tap('#close-modal')
   release()
   await beginSession(app, 'Claude Code', 'data-import')
@@ -25,7 +28,7 @@ test('roles are a help and no condition, and a session that nobody waits for is 
   await app.waitFor(() => app.text('#subtitle').includes('code-reviewer'))
 
   const created = host.requests.filter(({ call }) => call === 'POST /sessions').map(({ body }) => body)
-  assert.deepEqual(created, [
+  assert.deepEqual(created.slice(1), [
     { project_id: 'p1', title: '导入', agent: 'claude', claude_agent: '' },
     { project_id: 'p1', title: 'New conversation', agent: 'claude', claude_agent: 'code-reviewer' },
   ])

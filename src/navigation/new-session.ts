@@ -8,7 +8,7 @@ import { choice } from '../shell/frame/option-picker'
 import { commandButton } from '../shell/frame/parts'
 import { route } from '../shell/route'
 import { store } from '../shell/store'
-import { catchUpLists, changeLists, selectSession } from '../shell/sync/sessions'
+import { catchUpLists, changeLists, created, selectSession } from '../shell/sync/sessions'
 import { api } from '../shell/transport'
 import type { AgentKind, SessionState } from '../shell/types'
 import { insertPrompt } from './insert-prompt'
@@ -90,11 +90,11 @@ export function newSession(
       ...(nativeProjectId && { native_project_id: nativeProjectId }),
       ...(agent === 'claude' && { claude_agent: role }),
     }
-    const created = await api<SessionState>('/sessions', body)
+    const session = created(await api<SessionState>('/sessions', body))
     // It is listed on the host's word, so that it opens even if the lists can't be read now.
-    changeLists({ sessions: [Object.assign({ project_id: project.id, title, agent }, created)] })
+    changeLists({ sessions: [Object.assign({ project_id: project.id, title, agent }, session)] })
     void catchUpLists()
-    return created.id
+    return session.id
   }
   const submit = (event: Event) =>
     page.change(event, create, id => {

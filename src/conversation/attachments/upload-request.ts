@@ -34,9 +34,11 @@ export function sendFile(
     request.onload = () => {
       const { status, responseText } = request
       const reply = jsonObject(responseText)
+      const taken = status >= 200 && status < 300
       if (!reply) fail(`上传响应异常（HTTP ${status}）`)
-      else if (status >= 200 && status < 300) resolve(reply as unknown as AttachmentItem)
-      else fail(reply.detail ? userErrorMessage(reply.detail) : `上传失败（HTTP ${status}）`)
+      else if (!taken) fail(reply.detail ? userErrorMessage(reply.detail) : `上传失败（HTTP ${status}）`)
+      else if (typeof reply.name !== 'string') fail('上传响应不完整，接收状态未知，请检查目标目录')
+      else resolve(reply as unknown as AttachmentItem)
     }
     request.send(form)
   })

@@ -12,7 +12,7 @@ import { setView, showSidebar } from '../../shell/frame/views'
 import { hooks } from '../../shell/hooks'
 import { activeServerProfile, hideKeyboard, writePreference } from '../../shell/host'
 import { agentName, store } from '../../shell/store'
-import { changeLists } from '../../shell/sync/sessions'
+import { changeLists, created } from '../../shell/sync/sessions'
 import { api } from '../../shell/transport'
 import type { AgentKind, ProjectRecord } from '../../shell/types'
 import { pairing } from '../pairing'
@@ -174,7 +174,7 @@ function projectForm(firstAgent: AgentKind, native: boolean, next: (project: Pro
 
 /** It is never repeated: the host would refuse the name, or make a second project. */
 async function createProject(request: NewProject): Promise<ProjectRecord> {
-  const project = await api<ProjectRecord>('/projects', request)
+  const project = created(await api<ProjectRecord>('/projects', request))
   store.selectedProject = project.id
   writePreference('project', project.id)
   revealProject(project.id, project.agent ?? 'codex')

@@ -1,6 +1,6 @@
 import { listOf } from '../../shell/border'
 import { route } from '../../shell/route'
-import { changeLists } from '../../shell/sync/sessions'
+import { changeLists, created } from '../../shell/sync/sessions'
 import { api } from '../../shell/transport'
 import type { SessionState } from '../../shell/types'
 
@@ -51,7 +51,7 @@ export async function changeRuntime(sid: string, action: 'restart' | 'tmux-stop'
 
 /** Makes a branch or a side chat. It is never repeated: the host would make a second one. */
 export async function forkSession(sid: string, side: boolean): Promise<string> {
-  const created = await api<SessionState>(route`/sessions/${sid}/fork`, { side })
-  changeLists({ sessions: [created] })
-  return created.id
+  const session = created(await api<SessionState>(route`/sessions/${sid}/fork`, { side }))
+  changeLists({ sessions: [session] })
+  return session.id
 }

@@ -1,5 +1,6 @@
 import { listOf } from '../../shell/border'
 import { route } from '../../shell/route'
+import { created } from '../../shell/sync/sessions'
 import { api } from '../../shell/transport'
 import type { AgentKind, ContentPart, NativeThread } from '../../shell/types'
 import type { CursorPage } from '../cursor-list'
@@ -98,5 +99,5 @@ export async function openThread(
           archived: Boolean(thread.archived),
           confirmed_cwd,
         }
-  return (await api<{ id: string }>(route`/native-${agent}/threads/${thread.id}/open`, body)).id
+  return created(await api<{ id: string }>(route`/native-${agent}/threads/${thread.id}/open`, body)).id
 }

@@ -45,6 +45,16 @@ export function catchUpLists(): Promise<void> {
   return refreshSessions().catch(() => {})
 }
 
+/**
+ * For what one request makes, and a second one would make again. Without an id the outcome is in doubt: the lists
+ * tell.
+ */
+export function created<T extends { id: string }>(record: T): T {
+  if (isNamed(record)) return record
+  void catchUpLists()
+  throw new Error('创建结果未确认，请在列表中核对后再试')
+}
+
 async function readLists() {
   const number = ++refreshNumber
   const query = readText('showArchived') === 'true' ? '?include_archived=true' : ''

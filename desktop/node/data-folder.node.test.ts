@@ -76,5 +76,8 @@ test('the data belong to one process, by whatever name it has found them, and a 
   for (const name of ['data', 'link']) await expect(claim(name, 102)).rejects.toThrow('端口是 101')
   cpSync(folders.data, join(root, 'copy'), { recursive: true })
   await claim('copy', 103)
+  if (process.platform === 'linux') {
+    assert.match(readFileSync('/proc/net/unix', 'utf8'), /@[\w-]{107}\n/, 'no version of Node pads the name')
+  }
   assert.equal(statSync(folders.data).mode & 0o777, 0o755, "a folder of the user's own keeps its rights")
 })

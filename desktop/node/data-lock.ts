@@ -27,9 +27,12 @@ function inUse(file: string): Failure {
   return new Failure(`Vantle Agent 已在运行${port}。请打开它显示的地址，或先结束它再重新启动`, 'DataInUse')
 }
 
-/** Linux and Windows lend a socket a name that no file stands for. */
+/**
+ * Linux and Windows lend a socket a name that no file stands for. On Linux some versions of Node fill it up, and others
+ * don't: only one that is as long as can be is the same to all.
+ */
 async function takeName(folder: string): Promise<void> {
-  const name = createHash('sha256').update(folder).digest('base64url')
+  const name = createHash('sha256').update(folder).digest('base64url').padEnd(107, '-')
   const holder = createServer().unref()
   await once(holder.listen(process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : `\0${name}`), 'listening')
 }

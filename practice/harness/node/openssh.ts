@@ -10,6 +10,7 @@ import { findProgram, findPython } from '../../../scripts/programs'
 import type { ProfileForm } from '../../../src/shell/bridge'
 
 const programs = 'sh bash cat env grep head id mkdir sleep stty tail tmux uname yes'.split(' ')
+const python = findPython() // slow to ask
 
 const sftpServer = ['/usr/lib/openssh', '/usr/lib/ssh', '/usr/libexec/openssh', '/usr/libexec']
   .map(folder => join(folder, 'sftp-server'))
@@ -46,7 +47,7 @@ export async function startOpenSsh({ config = [], shell }: SshdOptions = {}) {
   mkdirSync(join(home, '.ssh'), { recursive: true })
   mkdirSync(bin)
   for (const name of programs) symlinkSync(findProgram(name)!, join(bin, name))
-  symlinkSync(findPython()!, join(bin, 'python3'))
+  symlinkSync(python!, join(bin, 'python3'))
   writeFileSync(hostKey, throwawayKey().private, { mode: 0o600 })
   writeFileSync(join(home, '.ssh/authorized_keys'), clientKey.public)
   // Remote setup also looks where a login shell would, and /etc/profile leads to the real package manager.

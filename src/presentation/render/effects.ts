@@ -3,6 +3,10 @@ import { type EffectSpec, getEffectsEffective } from '../model/shape/effects'
 import { nextDefId } from './render-state'
 import { attr, emuPerPx, emuToPx, formatPx, type Rect } from './svg-output'
 
+/** In px. PowerPoint offers no larger glow, and growing a shape by more keeps the browser busy for many seconds. */
+const largestGlow = 200
+export const glowRadius = (radiusEmu: number) => Math.min(largestGlow, radiusEmu / emuPerPx)
+
 /**
  * One filter for a shape's shadows, glow, soft edges and blur. The drawing goes into a `g` whose `filter` is
  * `url(#id)`; `defs` is written before it.
@@ -57,7 +61,7 @@ export function buildEffectFilter(shape: ShapeHandle): { id: string; defs: strin
         break
       }
       case 'glow': {
-        const radius = effect.radiusEmu / emuPerPx
+        const radius = glowRadius(effect.radiusEmu)
         const grown = add('feMorphology', `glowExp${k}`, {
           in: 'SourceAlpha',
           operator: 'dilate',

@@ -158,6 +158,9 @@ test('shadows lie under a shape; soft edges take the place of the shape and of i
   assert.ok(plain.includes(merge('shdwOut0', 'SourceGraphic')))
   assert.ok(shape(`${shadow}<a:innerShdw/><a:softEdge rad="9525"/>`).includes(merge('softOut6', 'innerOut1')))
 
+  const endless = shape('<a:glow rad="9525000"/>')
+  assert.match(endless, /operator="dilate" radius="100.00"/, 'no glow keeps the browser busy')
+
   const mirrored = shape('<a:reflection/>')
   assert.match(
     mirrored,

@@ -1,5 +1,6 @@
 /** Shadows, glows, reflections and bevels: copies of a line's text, drawn through a filter or a mask. */
 
+import { glowRadius } from '../effects'
 import { attr, emuPerPx, formatCoord } from '../svg-output'
 import type { TextPiece } from './records'
 import { effectiveSizePx } from './records'
@@ -77,7 +78,7 @@ export function emitShadowGlowLayer(
       markup += copyThrough(nextId('outer-shadow'), Math.max(1, distance + 3 * blur), steps)
     }
     if (glow) {
-      const radius = Math.max(0, (glow.radiusEmu ?? 63500) / emuPerPx)
+      const radius = Math.max(0, glowRadius(glow.radiusEmu ?? 63500))
       const steps =
         `<feMorphology in="SourceAlpha" operator="dilate"${numbers({ radius: radius / 2 })}` +
         ` result="glowExpanded"/>${blurred('glowExpanded', radius / 2, 'glowBlur')}` +

@@ -1,4 +1,5 @@
 import { RelationshipType } from '../package/namespaces'
+import { findRelationship } from '../package/package'
 import { resolveRelationshipTarget } from '../package/part-names'
 import { findPmlChild, findPmlChildren, getAttr, getRelAttr, type XmlElement } from '../package/xml-tree'
 import type { ClickAction, CustomShow, PresentationHandle, SlideHandle } from './handles'
@@ -33,6 +34,19 @@ export function getCustomShows(presentation: PresentationHandle): CustomShow[] {
   }))
 }
 
+const showIds = new WeakMap<XmlElement, Set<number>>()
+
+/** Kept by the presentation's root: each link to a custom show asks whether the deck has it. */
+function hasCustomShow(presentation: PresentationHandle, id: number): boolean {
+  const root = getPresentationRoot(presentation.package)
+  let ids = root && showIds.get(root)
+  if (root && !ids) {
+    ids = new Set(getCustomShows(presentation).map(show => show.id))
+    showIds.set(root, ids)
+  }
+  return ids?.has(id) ?? false
+}
+
 /** What a click on an `a:hlinkClick` does; null when it does nothing that we know. */
 export function readClickAction(slide: SlideHandle, link: XmlElement): ClickAction | null {
   const action = getAttr(link, 'action') ?? ''
@@ -43,11 +57,10 @@ export function readClickAction(slide: SlideHandle, link: XmlElement): ClickActi
   if (action.startsWith('ppaction://customshow')) {
     const match = /^ppaction:\/\/customshow\?id=(\d+)(?:&return=(true|false))?$/.exec(action)
     const id = Number(match?.[1])
-    if (!Number.isSafeInteger(id) || !getCustomShows(presentation).some(show => show.id === id)) return null
+    if (!Number.isSafeInteger(id) || !hasCustomShow(presentation, id)) return null
     return { kind: 'customShow', id, returnToShow: match?.[2] === 'true' }
   }
-  const rId = getRelAttr(link, 'id')
-  const rel = rId ? slide.package.getRels(slide.partName)?.items.find(item => item.id === rId) : undefined
+  const rel = findRelationship(slide.package, slide.partName, getRelAttr(link, 'id'))
   if (action === 'ppaction://hlinksldjump' && rel?.type === RelationshipType.slide) {
     const partName = resolveRelationshipTarget(slide.partName, rel.target)
     const target = getSlides(presentation).find(other => other.partName === partName)

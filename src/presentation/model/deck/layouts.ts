@@ -97,8 +97,7 @@ export function findPlaceholderMatch(
   index: number | null,
   type: string | null,
 ): ShapeSnapshot | undefined {
-  const types = type === null ? [] : (placeholderTypeFallbacks.get(type) ?? [type])
-  return findByIndex(shapes, index) ?? findByType(shapes, types)
+  return findPlaceholder(shapes, index, type === null ? [] : (placeholderTypeFallbacks.get(type) ?? [type]))
 }
 
 /** The placeholder from which fills, lines and effects are inherited: the same index, else exactly the same type. */
@@ -107,17 +106,32 @@ export function findExactPlaceholder(
   index: number | null,
   type: string | null,
 ): ShapeSnapshot | undefined {
-  return findByIndex(shapes, index) ?? findByType(shapes, type === null ? [] : [type])
+  return findPlaceholder(shapes, index, type === null ? [] : [type])
 }
 
-function findByIndex(shapes: ShapeSnapshot[], index: number | null): ShapeSnapshot | undefined {
-  return index === null ? undefined : shapes.find(shape => shape.placeholderIdx === index)
+interface Placeholders {
+  byIndex: Map<number | null, ShapeSnapshot>
+  byType: Map<string | null, ShapeSnapshot>
 }
 
-function findByType(shapes: ShapeSnapshot[], types: string[]): ShapeSnapshot | undefined {
-  for (const type of types) {
-    const found = shapes.find(shape => shape.placeholderType === type)
-    if (found) return found
+const placeholders = new WeakMap<ShapeSnapshot[], Placeholders>()
+
+/** Of several that fit the first counts. Kept by the list of shapes: each detail of a placeholder asks for it. */
+function findPlaceholder(
+  shapes: ShapeSnapshot[],
+  index: number | null,
+  types: string[],
+): ShapeSnapshot | undefined {
+  let known = placeholders.get(shapes)
+  if (!known) {
+    const last = shapes.toReversed()
+    known = {
+      byIndex: new Map(last.map(shape => [shape.placeholderIdx, shape])),
+      byType: new Map(last.map(shape => [shape.placeholderType, shape])),
+    }
+    placeholders.set(shapes, known)
   }
-  return undefined
+  const { byIndex, byType } = known
+  const found = index === null ? undefined : byIndex.get(index)
+  return found ?? types.map(type => byType.get(type)).find(shape => shape !== undefined)
 }

@@ -3,7 +3,7 @@ import { test } from 'vitest'
 import { encodeUtf8 } from '../../platform'
 import { imagePixelSize, readImageDensity } from './image-headers'
 import { RelationshipType } from './namespaces'
-import { contentTypeOf, Package, readZipEntries, zipEntries } from './package'
+import { contentTypeOf, Package, type Relationship, readZipEntries, relatedPart, zipEntries } from './package'
 import { resolveRelationshipTarget, validatePartName } from './part-names'
 
 test('a package survives saving and loading', () => {
@@ -32,6 +32,19 @@ test('a package survives saving and loading', () => {
   assert.deepEqual(rels, made.getRels('/ppt/presentation.xml'))
   rels.items.length = 0
   assert.equal(loaded.getRels('/ppt/presentation.xml')?.items.length, 2, 'callers get copies')
+})
+
+test('a look-up among many relationships searches none of the others', () => {
+  const made = Package.empty()
+  const part = made.addPart('/a.xml', 'application/xml', encodeUtf8('<a/>'))
+  const items = Array.from({ length: 10_000 }, (_, index): Relationship => {
+    return { id: `r${index}`, type: 'a', target: index % 2 ? 'a.xml' : 'b.xml', targetMode: 'Internal' }
+  })
+  made.setRels('/a.xml', { items: [...items, { ...items[1]!, target: 'b.xml' }] })
+  const start = process.cpuUsage()
+  const found = items.filter(({ id }) => relatedPart(made, '/a.xml', id) === part)
+  assert.ok(process.cpuUsage(start).user < 2e6, 'searches take far longer')
+  assert.equal(found.length, 5_000, 'of equal ids the first counts')
 })
 
 test('archives that are no package are refused with the reason', () => {

@@ -39,6 +39,14 @@ interface Relationships {
   items: Relationship[]
 }
 
+/** A part's relationships, by what they are looked up by. Of equal ones the first counts. */
+interface RelationshipIndex {
+  items: readonly Readonly<Relationship>[]
+  byId: ReadonlyMap<string, Readonly<Relationship>>
+  byType: ReadonlyMap<string, Readonly<Relationship>>
+  internalByType: ReadonlyMap<string, Readonly<Relationship>>
+}
+
 const relationshipsContentType = 'application/vnd.openxmlformats-package.relationships+xml'
 const storedExtensions = new Set(
   'png jpg jpeg gif bmp tif tiff webp mp3 mp4 m4a m4v wav wmv mov avi webm ogg wma pdf zip gz 7z rar'.split(
@@ -93,6 +101,12 @@ export class Package {
 
   /** The part's relationships, a copy for each caller, or null when it has none. */
   getRels(partName: string): Relationships | null {
+    const rels = this.indexedRels(partName)
+    return rels && { items: rels.items.map(item => ({ ...item })) }
+  }
+
+  /** The same for look-ups: one record for all callers. */
+  indexedRels(partName: string): RelationshipIndex | null {
     const part = this.getPart(relationshipsPartName(partName))
     return part && readRelationshipsCached(part.data)
   }
@@ -295,15 +309,26 @@ function writeList(
   return serializeDocument({ kind: 'document', decl: null, prolog: [], root, epilog: [] })
 }
 
-const relationships = new WeakMap<Uint8Array, Relationships>()
+const relationships = new WeakMap<Uint8Array, RelationshipIndex>()
 
-function readRelationshipsCached(data: Uint8Array): Relationships {
-  let parsed = relationships.get(data)
-  if (!parsed) {
-    parsed = parseRelationships(decodeUtf8(data))
-    relationships.set(data, parsed)
+function readRelationshipsCached(data: Uint8Array): RelationshipIndex {
+  let indexed = relationships.get(data)
+  if (!indexed) {
+    indexed = indexRelationships(parseRelationships(decodeUtf8(data)).items)
+    relationships.set(data, indexed)
   }
-  return { items: parsed.items.map(item => ({ ...item })) }
+  return indexed
+}
+
+function indexRelationships(items: Relationship[]): RelationshipIndex {
+  const last = items.toReversed()
+  const internal = last.filter(item => item.targetMode === 'Internal')
+  return {
+    items,
+    byId: new Map(last.map(item => [item.id, item])),
+    byType: new Map(last.map(item => [item.type, item])),
+    internalByType: new Map(internal.map(item => [item.type, item])),
+  }
 }
 
 const roots = new WeakMap<Uint8Array, XmlElement>()
@@ -325,15 +350,17 @@ export function relatedPartName(
   type: string,
   { external = false }: { external?: boolean } = {},
 ): string | null {
-  const found = deck
-    .getRels(partName)
-    ?.items.find(item => item.type === type && (external || item.targetMode === 'Internal'))
+  const found = deck.indexedRels(partName)?.[external ? 'byType' : 'internalByType'].get(type)
   return found ? resolveRelationshipTarget(partName, found.target) : null
 }
 
+/** What an `r:id`, `r:embed` or `r:link` of `partName` names. */
+export const findRelationship = (deck: Package, partName: string, id: string | null) =>
+  id === null ? undefined : deck.indexedRels(partName)?.byId.get(id)
+
 /** The part that an `r:embed` or `r:id` of `partName` names; null when it is unknown or outside the deck. */
 export function relatedPart(deck: Package, partName: string, id: string | null): PackagePart | null {
-  const found = deck.getRels(partName)?.items.find(item => item.id === id)
+  const found = findRelationship(deck, partName, id)
   if (!found || found.targetMode === 'External') return null
   return deck.getPart(resolveRelationshipTarget(partName, found.target))
 }

@@ -24,9 +24,10 @@ export class XmlParseError extends Error {
 /** Deeper than any real part. All readers recurse over the tree and rely on this limit. */
 const maxDepth = 256
 
-/** Namespace bindings of an element, with the names that were already resolved under them. */
+/** The namespaces that an element declares, with the names that were already resolved under them. */
 interface Scope {
-  bindings: Map<string, string>
+  bindings: ReadonlyMap<string, string>
+  outer: Scope | null
   elements: Map<string, QName>
   attributes: Map<string, QName>
 }
@@ -175,7 +176,7 @@ export function parseXml(source: string): XmlDocument {
       const colon = name.indexOf(':')
       const prefix = name.slice(0, Math.max(0, colon))
       const namespace =
-        isAttribute && !prefix ? '' : (scope.bindings.get(prefix) ?? (prefix ? undefined : ''))
+        isAttribute && !prefix ? '' : (findBinding(prefix, scope) ?? (prefix ? undefined : ''))
       if (namespace === undefined) fail(`unbound namespace prefix "${prefix}"`)
       resolved = qname(prefix, name.slice(colon + 1), namespace)
       known.set(name, resolved)
@@ -233,7 +234,7 @@ export function parseXml(source: string): XmlDocument {
     if (isEmpty) at++
     else if (text[at] !== '>') failInTag()
     expect('>')
-    const scope = prefixDecls ? newScope([...outer.bindings, ...prefixDecls]) : outer
+    const scope = prefixDecls ? newScope(prefixDecls, outer) : outer
     const element: XmlElement = {
       kind: 'element',
       name: resolve(tagName, scope, false),
@@ -259,7 +260,7 @@ export function parseXml(source: string): XmlDocument {
   function readRoot(): XmlElement {
     if (text[at] !== '<') fail('expected root element')
     at++
-    const first = readStartTag(newScope([['xml', Namespaces.xml]]))
+    const first = readStartTag(newScope(new Map([['xml', Namespaces.xml]])))
     const open: OpenElement[] = first.isEmpty ? [] : [first]
     while (open.length) {
       const current = open.at(-1)!
@@ -299,6 +300,14 @@ export function parseXml(source: string): XmlDocument {
   return { kind: 'document', decl, prolog, root, epilog }
 }
 
-function newScope(bindings: Iterable<[string, string]>): Scope {
-  return { bindings: new Map(bindings), elements: new Map(), attributes: new Map() }
+function newScope(bindings: Scope['bindings'], outer: Scope | null = null): Scope {
+  return { bindings, outer, elements: new Map(), attributes: new Map() }
+}
+
+function findBinding(prefix: string, scope: Scope): string | undefined {
+  for (let around: Scope | null = scope; around; around = around.outer) {
+    const namespace = around.bindings.get(prefix)
+    if (namespace !== undefined) return namespace
+  }
+  return undefined
 }

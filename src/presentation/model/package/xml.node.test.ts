@@ -15,6 +15,17 @@ test('names are found by namespace, whatever prefix the file uses', () => {
   assert.ok(findChild(child, qname('', 'd', '')), 'an empty default namespace undeclares the outer one')
 })
 
+test('a namespace declared on an element costs no copy of all those around it', () => {
+  const times = (count: number, part: (index: number) => string) =>
+    Array.from({ length: count }, (_, i) => part(i))
+  const outer = times(10_000, index => `xmlns:n${index}="urn:${index}"`)
+  const inner = times(10_000, index => `<n${index}:a xmlns:b="urn:b"/>`)
+  const start = process.cpuUsage()
+  const { root } = parseXml(`<r ${outer.join(' ')}>${inner.join('')}</r>`)
+  assert.ok(process.cpuUsage(start).user < 2e6, 'copies take far longer')
+  assert.ok(findChild(root, qname('', 'a', 'urn:9999')))
+})
+
 test('references and line ends become text, and only the predefined entities exist', () => {
   const text = '<r a="&quot;A&#9;">a\nb&#13;&amp;<![CDATA[<&amp;]]></r>'
   const document = parseXml(

@@ -10,6 +10,7 @@ import {
   getRelAttr,
   type XmlElement,
 } from '../package/xml-tree'
+import { orNull } from '../values'
 
 /**
  * The picture that a frame shows of an embedded object, such as a worksheet. Newer decks keep it beside the object,
@@ -26,17 +27,27 @@ export function getObjectPictureBytes({ element, slide }: ShapeHandle): Uint8Arr
 function legacyPicture(slide: ShapeHandle['slide'], shapeId: string | null): Uint8Array | null {
   const drawing = shapeId && relatedPartName(slide.package, slide.partName, RelationshipType.vmlDrawing)
   const part = drawing ? slide.package.getPart(drawing) : null
-  if (!part) return null
-  try {
-    const shapes = childElements(parseXmlCached(part.data))
-    const shape = shapes.find(child =>
-      [getAttr(child, 'id'), attrByLocalName(child, 'spid')].includes(shapeId),
+  const imageId = part && shapeId && readLegacyPictures(part.data).get(shapeId)
+  return imageId ? orNull(() => relatedPart(slide.package, part.name, imageId)?.data ?? null) : null
+}
+
+const legacyPictures = new WeakMap<Uint8Array, Map<string | null, string | null>>()
+
+/** The relationship ids of a VML drawing's pictures by the ids of its shapes. Each object of the slide asks for them. */
+function readLegacyPictures(data: Uint8Array): Map<string | null, string | null> {
+  let pictures = legacyPictures.get(data)
+  if (!pictures) {
+    // Such drawings are often no well-formed XML
+    const shapes = childElements(orNull(() => parseXmlCached(data))).toReversed() // of equal ids the first counts
+    pictures = new Map(
+      shapes.flatMap(shape => {
+        const imageId = attrByLocalName(findBelow(shape, 'imagedata'), 'relid')
+        return [getAttr(shape, 'id'), attrByLocalName(shape, 'spid')].map(id => [id, imageId] as const)
+      }),
     )
-    const imageId = attrByLocalName(findBelow(shape ?? null, 'imagedata'), 'relid')
-    return relatedPart(slide.package, part.name, imageId)?.data ?? null
-  } catch {
-    return null // such drawings are often no well-formed XML
+    legacyPictures.set(data, pictures)
   }
+  return pictures
 }
 
 function findBelow(element: XmlElement | null, localName: string): XmlElement | null {

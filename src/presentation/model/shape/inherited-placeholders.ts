@@ -21,5 +21,7 @@ export function inheritedPlaceholders(shape: ShapeHandle, match = findExactPlace
 export function placeholderPartName(shape: ShapeHandle, placeholder: ShapeSnapshot): string | undefined {
   const layout = getSlideLayout(shape.slide)
   if (!layout) return undefined
-  return layout.part.shapes.includes(placeholder) ? layout.partName : getLayoutMaster(layout)?.partName
+  const { placeholderIdx, placeholderType } = shape.snapshot
+  const onLayout = findExactPlaceholder(layout.part.shapes, placeholderIdx, placeholderType)
+  return onLayout === placeholder ? layout.partName : getLayoutMaster(layout)?.partName
 }

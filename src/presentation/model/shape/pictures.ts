@@ -14,7 +14,7 @@ import {
   readImageDensity,
 } from '../package/image-headers'
 import { Namespaces } from '../package/namespaces'
-import { relatedPart } from '../package/package'
+import { findRelationship, relatedPart } from '../package/package'
 import { resolveRelationshipTarget } from '../package/part-names'
 import {
   findChild,
@@ -93,20 +93,20 @@ export function getBlipFillBytes(shape: ShapeHandle): Uint8Array | null {
 
 /** The part that the image should be in, whether the deck has it or not. */
 export function getPicturePartName(shape: ShapeHandle): string | null {
-  const found = findRelationship(shape, 'embed')
+  const found = blipRelationship(shape, 'embed')
   if (!found || found.targetMode === 'External') return null
   return resolveRelationshipTarget(findImageFill(shape).partName, found.target)
 }
 
 /** The address of an image that lies outside the deck. */
 export function getPictureLink(shape: ShapeHandle): string | null {
-  const found = findRelationship(shape, 'link')
+  const found = blipRelationship(shape, 'link')
   return found?.targetMode === 'External' ? found.target : null
 }
 
-function findRelationship(shape: ShapeHandle, attribute: 'embed' | 'link') {
+function blipRelationship(shape: ShapeHandle, attribute: 'embed' | 'link') {
   const id = getRelAttr(getPictureBlip(shape), attribute)
-  return shape.slide.package.getRels(findImageFill(shape).partName)?.items.find(item => item.id === id)
+  return findRelationship(shape.slide.package, findImageFill(shape).partName, id)
 }
 
 export function getPictureFormat(shape: ShapeHandle): DetectedFormat | null {
@@ -252,7 +252,6 @@ export function getFrameChartPart({
 }: ShapeHandle): { partName: string; rId: string } | null {
   if (snapshot.kind !== 'graphicFrame') return null
   const chart = findChild(findGraphicData(element), qname('c', 'chart', Namespaces.chart))
-  const rId = getRelAttr(chart, 'id')
-  const found = slide.package.getRels(slide.partName)?.items.find(item => item.id === rId)
+  const found = findRelationship(slide.package, slide.partName, getRelAttr(chart, 'id'))
   return found ? { partName: resolveRelationshipTarget(slide.partName, found.target), rId: found.id } : null
 }

@@ -2,7 +2,7 @@ import { attr, emuPerPx, emuToPx, escapeSvgAttr, formatPx, type Rect, rectAttrib
 
 /** The dashed box that stands for what we can't draw. `box` is in EMU, `transform` and `text` are markup. */
 export function fallbackBox(
-  kind: 'chart' | 'graphicFrame' | 'image',
+  kind: 'chart' | 'graphicFrame' | 'image' | 'text',
   label: string,
   box: Rect,
   transform: string,

@@ -30,9 +30,16 @@ export type TextLayoutMode = 'svg' | 'foreignObject'
 export let renderTextColor = '#000000'
 export let slideNumberText = '1'
 
+/** More than any slide can show. Past it a shape is a box, so that no deck keeps us busy. */
+export const mostOnSlide = { characters: 20_000, cells: 5_000, chartPoints: 20_000 }
+
+/** What is left of that for the rest of the slide. A text or chart that finds any is drawn to its end. */
+export const roomOnSlide = { ...mostOnSlide }
+
 export function setRenderState(textColor: string, slideNumber: string): void {
   renderTextColor = textColor
   slideNumberText = slideNumber
+  Object.assign(roomOnSlide, mostOnSlide)
 }
 
 let defCount = 0

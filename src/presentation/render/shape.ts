@@ -37,7 +37,7 @@ import { sketchGeometry } from './geometry/sketch'
 import { clickActionHref, linkAttributes } from './links'
 import { renderPicture } from './paint/picture'
 import { resolveShapePaint, type ShapePaint } from './paint/shape-paint'
-import { nextDefId, type RenderContext } from './render-state'
+import { nextDefId, type RenderContext, roomOnSlide } from './render-state'
 import { attr, emuToPx, escapeSvgAttr, rectAttributes } from './svg-output'
 import { renderTable } from './table'
 import { renderTextBody } from './text/text-body'
@@ -99,6 +99,10 @@ function renderPlainShape(
   context: RenderContext,
   box: ShapeBounds,
 ): string {
+  const written = shape.snapshot.text
+  if (roomOnSlide.characters <= 0 && written.trim()) {
+    return fallbackBox('text', `text (${written.length} characters)`, box, shapeTransform(shape, box))
+  }
   const text = shapeText(shape, theme, context, box)
   const paint = paintOf(shape, theme, box)
   if (!(box.w > 0 && box.h > 0)) return flatLine(shape, box, theme, paint) + text

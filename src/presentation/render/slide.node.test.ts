@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'vitest'
 import { getSlides } from '../model/deck/presentation'
+import { Namespaces } from '../model/package/namespaces'
 import { parseXml } from '../model/package/xml-parser'
 import { decodeUtf8, encodeUtf8 } from '../platform'
 import { openTestDeck, openTestSlide, type TestDeck, testPackage, testShape } from '../test-deck'
@@ -86,6 +87,31 @@ test('what is never drawn refuses no deck', () => {
   part.data = encodeUtf8(decodeUtf8(part.data).replace('<p:sldMasterId id="1"', '<p:sldMasterId'))
   const presentation = { package: deck }
   assert.match(renderSlideToSvg(presentation, getSlides(presentation)[0]!), /shown/)
+})
+
+test('past what a slide can show, its further texts, tables and charts are boxes', () => {
+  const frame = (content: string) => `<p:graphicFrame>${box.replaceAll('a:xfrm', 'p:xfrm')}
+    <a:graphic><a:graphicData>${content}</a:graphicData></a:graphic></p:graphicFrame>`
+  const row = `<a:tr>${'<a:tc/>'.repeat(60)}</a:tr>`
+  const chart = `<c:chartSpace xmlns:c="${Namespaces.chart}"><c:chart><c:plotArea><c:pieChart><c:ser><c:val><c:numLit>
+    <c:ptCount val="15000"/></c:numLit></c:val></c:ser></c:pieChart></c:plotArea></c:chart></c:chartSpace>`
+  const cases: [shape: string, drawn: number, label: RegExp][] = [
+    [testShape({ text: 'word '.repeat(3_000) }), 2, />text \(15000 characters\)</],
+    [
+      frame(`<a:tbl><a:tblGrid><a:gridCol w="1"/></a:tblGrid>${row.repeat(40)}</a:tbl>`),
+      2,
+      />table \(40×60\)</,
+    ],
+    [frame('<c:chart r:id="c"/>'), 2, />chart/],
+  ]
+  for (const [shape, drawn, label] of cases) {
+    const markup = draw({
+      slides: [{ shapes: shape.repeat(4) + testShape(), rels: { c: ['chart', '/c.xml'] } }],
+      parts: { '/c.xml': ['application/xml', chart] },
+    })
+    assert.equal(count(markup, 'data-pptx-fallback'), 4 - drawn)
+    assert.match(markup, label)
+  }
 })
 
 test('a link, a bullet picture or a format that leads out of the deck costs only itself', () => {

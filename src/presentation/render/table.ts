@@ -19,7 +19,7 @@ import {
 import { mixHex, resolvePaintColor } from './paint/colors'
 import { buildGradientPaint } from './paint/gradient'
 import { dashAttribute } from './paint/shape-paint'
-import type { RenderContext } from './render-state'
+import { type RenderContext, roomOnSlide } from './render-state'
 import { attr, emuPerPx, formatPx } from './svg-output'
 import { type CellText, prepareCellText, rememberingMeasure } from './table-text'
 
@@ -43,7 +43,7 @@ interface PlacedCell {
 
 /**
  * Draws the table of a graphic frame, stretched over its box (EMU); it ends below the box where its rows need more
- * room. Null when it can't be read or has no cells.
+ * room. Null when it can't be read, has no cells or more than the slide has room for.
  * `transform` is the frame's: attribute text with a leading blank, or empty.
  */
 export function renderTable(
@@ -60,18 +60,19 @@ export function renderTable(
   if (!table) return null
   const columns = gridEdges(x / emuPerPx, w / emuPerPx, table.columnWidths)
   const textContext = { ...context, measure: rememberingMeasure(context.measure) }
-  const placed = table.cells.flatMap((cellsOfRow, row) =>
-    cellsOfRow.slice(0, table.cols).flatMap((cell, column): PlacedCell[] => {
-      const span = getCellSpan(cell)
-      const isBeyondGrid = column + 1 >= columns.length
-      if (span.hMerge || span.vMerge || isBeyondGrid) return []
-      const left = columns[column]!
-      const right = columns[Math.min(columns.length - 1, column + span.gridSpan)]!
-      const endRow = Math.min(table.cells.length, row + span.rowSpan)
-      const text = prepareCellText(cell, left, right - left, theme, textContext)
-      return [{ cell, row, endRow, left, right, text }]
-    }),
-  )
+  const placed: PlacedCell[] = []
+  for (const cell of table.cells.flatMap(cellsOfRow => cellsOfRow.slice(0, table.cols))) {
+    const { row, col } = cell
+    const span = getCellSpan(cell)
+    const isBeyondGrid = col + 1 >= columns.length
+    if (span.hMerge || span.vMerge || isBeyondGrid) continue
+    if (roomOnSlide.characters <= 0) return null
+    const left = columns[col]!
+    const right = columns[Math.min(columns.length - 1, col + span.gridSpan)]!
+    const endRow = Math.min(table.cells.length, row + span.rowSpan)
+    const text = prepareCellText(cell, left, right - left, theme, textContext)
+    placed.push({ cell, row, endRow, left, right, text })
+  }
   const stated = table.rowHeights.map(height => (Math.max(0, height) * context.groupScale.sy) / emuPerPx)
   const heights = growRows(stated, placed)
   const rows = gridEdges(y / emuPerPx, Math.max(h / emuPerPx, sum(heights)), heights)
@@ -102,12 +103,15 @@ export function renderTable(
 function readTable(frame: ShapeHandle) {
   try {
     const { rows, cols } = getTableDimensions(frame)
-    if (!rows || !cols) return null
+    const cells = getTableCells(frame)
+    const count = cells.reduce((total, cellsOfRow) => total + Math.max(1, cellsOfRow.length), 0)
+    if (!rows || !cols || count > roomOnSlide.cells) return null
+    roomOnSlide.cells -= count
     return {
       cols,
       columnWidths: getTableColumnWidths(frame),
       rowHeights: getTableRowHeights(frame),
-      cells: getTableCells(frame),
+      cells,
     }
   } catch {
     return null

@@ -1,7 +1,7 @@
 import type { ThemeColors } from '../../model/color/theme'
 import type { ShapeHandle } from '../../model/deck/handles'
 import { getShapeFlips } from '../../model/shape/shapes'
-import { renderTextColor } from '../render-state'
+import { mostOnSlide, renderTextColor, roomOnSlide } from '../render-state'
 import { emuPerPx, type Rect } from '../svg-output'
 import { drawCategoryAxis, drawModelValueAxis } from './axes'
 import {
@@ -28,9 +28,6 @@ import { drawBubbleChart, drawScatterChart } from './plots/scatter'
 import { getFrameChart } from './reading/reader'
 import { layoutTitle } from './title'
 
-/** Each point of a chart is drawn several times over; more of them than this no slide can show. */
-const mostPoints = 20_000
-
 /**
  * Draws the chart of a graphic frame. The box is in EMU on the slide; `transformAttr` is written into the
  * group as it is. Null where there is no chart that we can draw.
@@ -45,14 +42,17 @@ export function renderChart(
   themeColors: ThemeColors | null,
   groupReflected: boolean,
 ): string | null {
-  const model = getFrameChart(frame)
+  const model = roomOnSlide.chartPoints > 0 ? getFrameChart(frame) : null
   if (!model) return null
+  roomOnSlide.chartPoints -= pointCount(model)
   const flips = getShapeFlips(frame)
   const reflected = groupReflected !== (flips?.horizontal !== flips?.vertical)
   const box = { x: x / emuPerPx, y: y / emuPerPx, w: w / emuPerPx, h: h / emuPerPx }
   const content = drawChart(model, box, themeColors, reflected)
   return content === null ? null : `<g${transformAttr}>${content}</g>`
 }
+
+const pointCount = (model: ChartModel) => Math.max(1, categoryCount(model)) * model.series.length
 
 /** Draws a chart into a box in px. */
 export function drawChart(
@@ -63,7 +63,7 @@ export function drawChart(
 ): string | null {
   const model = { ...source, kind: drawnKind(source.kind) }
   const { kind } = model
-  if (Math.max(1, categoryCount(model)) * model.series.length > mostPoints) return null
+  if (pointCount(model) > mostOnSlide.chartPoints) return null
   const ground = model.chartAreaFill ?? '#FFFFFF'
   const plotGround = model.plotAreaFill ?? ground
   const palette = chartPalette(themeColors, plotGround === 'none' ? slideGround(themeColors) : plotGround)

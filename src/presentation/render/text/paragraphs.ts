@@ -20,12 +20,9 @@ import {
 import { getParagraphPropertiesEffective, type RunSelector } from '../../model/text/text-inheritance'
 import { orNull } from '../../model/values'
 import { clickActionHref } from '../links'
-import { slideNumberText } from '../render-state'
+import { mostOnSlide, roomOnSlide, slideNumberText } from '../render-state'
 import { imageDataUri } from '../svg-output'
 import type { ParagraphData, RunData } from './records'
-
-/** More than any slide can show. What a text holds beyond it is left out, so that no deck keeps us busy. */
-const maxCharacters = 20_000
 
 /** What differs between the text of a shape and that of a table cell. */
 interface TextSource {
@@ -40,7 +37,8 @@ interface TextSource {
 
 /**
  * Gathers the paragraphs of a shape or a table cell, of which `paragraphs` holds the entries. A link, a bullet's
- * picture or an inherited format that can't be looked up is done without: the text is still drawn.
+ * picture or an inherited format that can't be looked up is done without: the text is still drawn. What a single text
+ * holds beyond the room of a whole slide is left out.
  */
 export function prepareParagraphs(
   holder: TextHolder,
@@ -48,7 +46,8 @@ export function prepareParagraphs(
   source: TextSource,
 ): ParagraphData[] {
   const prepared: ParagraphData[] = []
-  let room = maxCharacters
+  const most = roomOnSlide.characters > 0 ? mostOnSlide.characters : 0
+  let room = most
   for (const [index, entries] of paragraphs.entries()) {
     if (room <= 0) break
     room--
@@ -60,6 +59,7 @@ export function prepareParagraphs(
     }
     prepared.push(prepareParagraph(holder, index, shown, source))
   }
+  roomOnSlide.characters -= most - room
   return prepared
 }
 

@@ -177,6 +177,7 @@ test('a tmux session is entered and ended by its name from any login shell, and 
     const { sshd, page, id } = await onOpenSsh({ shell })
     prepare?.(sshd.home)
     const terminal = await page.terminal(id)
+    await expect.poll(terminal.text, patiently).not.toBe('') // from here on, the shell's editor takes the keys
     terminal.type(attachCommand(name, { create: true }))
     const shown = () => sshd.tmux('list-clients', '-F', '#{session_name}')
     await expect.poll(shown, patiently).toBe(`${name}\n`)

@@ -18,6 +18,10 @@ interface Ground {
   opened(shell: MadeUpShell): void
 }
 
+/** What `printf %b` makes of a word. */
+const printed = (word = '') =>
+  decodeURIComponent(word.replace(/\\0(\d{3})/g, (_, octal) => `%${Number.parseInt(octal, 8).toString(16)}`))
+
 /** Shells that run nothing, a tmux that knows the commands which the app types, and the agents' screens. */
 export function madeUpTerminal({ host, disk, world, hasTmux, opened }: Ground): Terminal {
   const newCommands = () => commandsOn(disk, host)
@@ -27,18 +31,15 @@ export function madeUpTerminal({ host, disk, world, hasTmux, opened }: Ground): 
     const connector = world()
     const session = connector?.sessions.get(/^vantle-ui-(.+)/.exec(name)?.[1] ?? '')
     if (connector && session) return agentPane(connector, session)
-    return tmux.find(name) ?? '[tmux 会话已结束]'
+    return tmux.find(name) ?? `can't find session: ${name}`
   }
 
-  /** Only what any shell understands: a script for `sh`, and its one word. */
+  /** Only what any shell takes, also without a locale: a script for `sh` and its one word, in ASCII. */
   function attaches(line: string): Pane | string | undefined {
-    const [, script = '', word = ''] =
-      /^sh -c '([^']*tmux -u attach-session[^']*)' sh '([^']+)'$/.exec(line) ?? []
-    if (!script) return undefined
-    if (!hasTmux()) return /printf "\\r\\n(.+?)\\r\\n"/.exec(script)?.[1]
-    const name = decodeURIComponent(
-      word.replace(/\\0(\d{3})/g, (_, octal) => `%${Number.parseInt(octal, 8).toString(16)}`),
-    )
+    const [, script, word = ''] = /^sh -c '([ -&(-~]+)' sh '([\w\\-]+)'$/.exec(line) ?? []
+    if (!script?.includes('tmux -u attach-session')) return undefined
+    if (!hasTmux()) return `[${printed(/" "(tmux.+?)"/.exec(script)?.[1])}]`
+    const name = printed(word)
     return script.includes('new-session') ? (tmux.find(name) ?? tmux.create(name)) : paneOf(name)
   }
 

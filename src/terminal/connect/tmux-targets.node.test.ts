@@ -17,7 +17,7 @@ test('"new" alone asks for a fresh session, and a session of that name is still 
 
 test('no name breaks out of a typed command, and a work view is its own session’s', () => {
   for (const name of ["a'; reboot; '", '!!', 'a\n', '$(id)', '构建']) {
-    assert.match(attachCommand(name), /^sh -c '[^']+' sh '[\w\\-]+'\n$/)
+    assert.match(attachCommand(name), /^sh -c '[ -&(-~]+' sh '[\w\\-]+'\n$/)
   }
   const sid = 'a'.repeat(32)
   assert.include(workViewCommand(sid, `vantle-ui-${sid}`), `'vantle-ui-${sid}'\n`)

@@ -13,32 +13,34 @@ export function resolveTarget(target: string, freshId: () => string): string {
   return target.replace(/^named:/, '')
 }
 
+const notInstalled = 'tmux 未安装，请在服务器环境页安装'
+
 /**
  * `sh` does it, since fish and tcsh speak languages of their own. The session is called by its id: tmux may take a
  * name for the beginning of another, and knows no "=" against that before 2.1.
  */
 export function attachCommand(name: string, { create = false } = {}): string {
   const steps = [
-    'command -v tmux >/dev/null || { printf "\\r\\n[tmux 未安装，请在服务器环境页安装]\\r\\n"; exit; }',
     'n=$(printf %b "$1")',
     'f() { tmux -u list-sessions -F "#{session_id} #{session_name}" 2>/dev/null | ' +
       'while read -r i s; do [ "$s" = "$n" ] && echo "$i"; done; }',
     't=$(f)',
     create
       ? '[ "$t" ] || { tmux -u new-session -d -s "$n"; t=$(f); }'
-      : '[ "$t" ] || printf "\\r\\n[tmux 会话已结束]\\r\\n"',
+      : '[ "$t" ] || tmux has-session -t "=$n"', // says that it is gone
     '[ "$t" ] || exit',
     'tmux set-option -t "$t" mouse on 2>/dev/null',
     '[ "$TMUX" ] && exec tmux switch-client -t "$t"', // a start file has opened it
     'exec tmux -u attach-session -t "$t"',
   ]
-  return `sh -c '${steps.join('; ')}' sh '${asciiOf(name)}'\n`
+  const refusal = `command -v tmux >/dev/null || { printf "\\r\\n[%b]\\r\\n" "${asciiOf(notInstalled)}"; exit; }`
+  return `sh -c '${[create && refusal, ...steps].filter(Boolean).join('; ')}' sh '${asciiOf(name)}'\n`
 }
 
-/** For `printf %b`. Some shells drop typed Chinese where no locale is set, and no quote may end the word. */
-function asciiOf(name: string): string {
+/** For `printf %b`. Without a locale, a shell's editor takes typed Chinese for commands. And no quote may end the word. */
+function asciiOf(text: string): string {
   const octal = (byte: number) => `\\0${byte.toString(8).padStart(3, '0')}`
-  return name.replace(/[^\w-]+/g, text => [...new TextEncoder().encode(text)].map(octal).join(''))
+  return text.replace(/[^\w-]+/g, others => [...new TextEncoder().encode(others)].map(octal).join(''))
 }
 
 /** Into the tmux session that the host has named for a session's agent, if it is that session's. */

@@ -38,11 +38,16 @@ test("a Compose draft outlasts leaving the page, and is saved with the file's ow
   await tapThrough(app, 'Docker 管理')
   assert.lengthOf(native.called('remoteSetup'), asked)
 
+  native.loseReply('remoteSetup phone docker')
+  await tapThrough(app, '保存 Compose 文件')
+  await app.sees('已保存，重新部署后生效')
+  await app.type('#compose-content', `${text}# 定稿\n`)
   native.fail('remoteSetup phone docker', '磁盘已满')
   await tapThrough(app, '保存 Compose 文件')
   await app.sees('磁盘已满', '#setup-error')
   await tapThrough(app, '保存 Compose 文件')
-  assert.equal(project.content, `${text}# 草稿\n`.replaceAll('\n', '\r\n'))
+  const saved = `${text}# 定稿\n`.replaceAll('\n', '\r\n')
+  await app.waitFor(() => project.content === saved, 'the file, with its own line ends')
 })
 
 test('what Docker lacks is installed after Python, and not at all if that fails', async () => {

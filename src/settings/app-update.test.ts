@@ -15,8 +15,11 @@ test('an update is found, paused, left, taken up again and installed, and says w
   await app.waitFor(() => app.find('#update-error').hidden, 'the next good reading')
 
   native.fail('appUpdate check', '网络暂不可用')
+  await app.choose('#update-channel', 'GitHub')
   await app.tap('检查更新')
   await app.sees('网络暂不可用', '#update-error')
+  assert.deepEqual(native.called('appUpdate check'), [['check', 'github']])
+  await app.choose('#update-channel', 'Vantle')
   await native.received('appUpdateState', native.called('appUpdateState').length + 1)
   assert.equal(app.text('#update-error'), '网络暂不可用')
   await app.tap('检查更新')

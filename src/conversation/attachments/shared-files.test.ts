@@ -68,6 +68,14 @@ test('a server chosen for them waits until the user has said what becomes of an 
   const host = hostWithLinks(['README.md'])
   const native = practiceNative(host, { servers: [{ id: 'b', name: '备用' }] })
   const app = await openApp(host, { session: 's1', native })
+  native.sharedFiles = batch()
+  await app.window.receiveSharedFiles()
+  native.fail('profiles activate', '连不上')
+  await app.choose('#share-server', '备用')
+  await app.sees('连不上', '#toast')
+  await app.waitFor(() => app.find('[aria-label="服务器：练习服务器"]'), 'the server that they will go to')
+  app.window.handleBack()
+
   const chooseOther = async () => {
     await app.window.receiveSharedFiles()
     await app.choose('#share-server', '备用')

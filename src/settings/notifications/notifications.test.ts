@@ -59,6 +59,9 @@ test('switches and tone show what the phone holds, also where it has ignored or 
   await app.tap('试听提示音')
   assert.deepEqual(native.called('notificationTone').at(-1), ['chime', true])
 
+  await app.tap('测试完成通知')
+  await app.sees('测试通知已发送', '#toast')
+  assert.deepEqual(native.called('testCompletionNotification'), [['示例会话']])
   await app.tap('桌面任务卡片')
   await app.sees('桌面任务卡片已添加')
   assert.include(app.text('#task-widget-diagnostics'), '已添加：1')

@@ -4,6 +4,7 @@ import { closeModal, openPage } from '../shell/frame/dialog'
 import { icon } from '../shell/frame/icons'
 import { toast } from '../shell/frame/notices'
 import { commandButton } from '../shell/frame/parts'
+import { isSessionInView } from '../shell/frame/views'
 import { hooks } from '../shell/hooks'
 import { activeServerProfile, writePreference } from '../shell/host'
 import { openSession } from '../shell/open-session'
@@ -84,10 +85,10 @@ async function deleteProject(id: string, members: string[]): Promise<void> {
 
 async function deleteSession(session: SessionState): Promise<void> {
   const gone = (await askToDelete('sessions', session.id, [session.id])) ?? [session.id]
-  const wasOpen = store.current?.id === session.id
+  const wasInView = store.current?.id === session.id && isSessionInView()
   removeFromDevice(gone)
   const parent = store.sessions.find(({ id }) => id === session.parent_id)
-  if (wasOpen && codexSideChat(session) && parent) void openSession(parent.id)
+  if (wasInView && codexSideChat(session) && parent) void openSession(parent.id)
   toast('会话已删除')
 }
 

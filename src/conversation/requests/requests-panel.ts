@@ -3,6 +3,7 @@ import { errorText } from '../../shell/errors'
 import { $ } from '../../shell/frame/elements'
 import { toast } from '../../shell/frame/notices'
 import { repeat } from '../../shell/frame/repeat'
+import { isSessionInView } from '../../shell/frame/views'
 import { hooks, provide } from '../../shell/hooks'
 import { profileKey } from '../../shell/host'
 import { route } from '../../shell/route'
@@ -62,7 +63,7 @@ function showWaiting(keys: string[]): void {
     if (store.composerPanel === 'questions') hooks.setComposerPanel?.(null, false)
     return
   }
-  if (store.appView !== 'chat' || document.body.classList.contains('group-chat-open')) return
+  if (!isSessionInView()) return
   for (const key of keys) seen.add(key)
   const leftOpen = store.questionPanels.get(profileKey(store.current?.id ?? ''))
   if ((fresh || leftOpen) && store.composerPanel !== 'questions') hooks.setComposerPanel?.('questions')

@@ -38,6 +38,15 @@ test('the list says how each side chat stands, and deleting the open one leads b
   await app.waitFor(() => textsOf(app, '.side-chat').length === 3)
   assert.equal(app.text('#title'), '登录')
   assert.isFalse(host.world.sessions.has('young'))
+
+  await app.tap('.side-chat[data-id="busy"] .row-button')
+  await app.sees('busy', '#title')
+  await app.tap('#nav-terminal')
+  host.world.sessions.delete('busy')
+  app.window.setAppForeground(false)
+  app.window.setAppForeground(true) // it asks for the lists
+  await app.waitFor(() => app.text('#toast') === '侧边对话已过期')
+  assert.equal(app.document.body.dataset.view, 'terminal')
 })
 
 test('a list that was on its way does not end a new side chat; the host does, and its draft with it', async () => {

@@ -6,6 +6,11 @@ import { acknowledgeConversation, renderCompletionBadges } from '../sync/read-ma
 import type { View } from '../types'
 import { $ } from './elements'
 
+/** The chat view shows a session, or could: no group stands in its place. */
+export function isSessionInView(): boolean {
+  return store.appView === 'chat' && !document.body.classList.contains('group-chat-open')
+}
+
 /** Shows a main view. A guest's page has only the chat. */
 export function setView(wanted: View): void {
   const view = globalThis.VantleShare ? 'chat' : wanted

@@ -2,7 +2,7 @@ import { html, nothing, render } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import type { RenameKind } from '../navigation/rename'
 import { foldChanges, foldKey, treeFolder, unreadCount } from '../navigation/tree/tree-folder'
-import { sidebarWorkspaceMarkup, type TreeServer } from '../navigation/tree/workspace-tree'
+import { searchOnServer, sidebarWorkspaceMarkup, type TreeServer } from '../navigation/tree/workspace-tree'
 import type { ServerProfile } from '../shell/bridge'
 import { $ } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
@@ -34,6 +34,7 @@ export function revealActiveServerProjects(): void {
 function oneServerGroup() {
   return treeFolder({
     key: foldKey('server'),
+    search: searchOnServer(activeServerProfile, store.sessions),
     name: 'server-group',
     headingName: 'server-heading',
     unread: () => unreadCount(store.sessions),
@@ -53,11 +54,14 @@ function serverGroups() {
 function serverGroup(profile: ServerProfile) {
   const { id, name, host } = profile
   const active = isActive(profile)
+  const sessions = active ? store.sessions : (store.serverSnapshots.get(id)?.sessions ?? [])
   return treeFolder({
+    key: `server:${id}`,
+    search: searchOnServer(id, sessions),
     name: 'server-group',
     headingName: 'server-heading',
     fold: { open: folds.get(id) ?? (active || isOnline(profile)), change: open => folds.set(id, open) },
-    unread: () => unreadCount(active ? store.sessions : (store.serverSnapshots.get(id)?.sessions ?? []), id),
+    unread: () => unreadCount(sessions, id),
     heading: () => html`${icon('chevron-down')}${statusDot(agentState(profile))}
       <span><b class="cut">${name}</b><small class="cut">${host}</small></span>`,
     actions: [active ? nothing : enterButton(id), addButton(id)],

@@ -90,7 +90,13 @@ export function nativeCodexSessions(agent: AgentKind = 'codex', scope?: NativeTh
     if (!rows.length && loading) return loadingState('正在读取会话…', 3)
     if (!rows.length) return error ? nothing : emptyState('history', '暂无会话')
     if (agent === 'claude') return repeat(rows, thread => thread.id, rowView)
-    return nativeProjectGroups(rows, rowView, `${activeServerProfile}:native-list-project`, draw)
+    return nativeProjectGroups(
+      rows,
+      rowView,
+      `${activeServerProfile}:native-list-project`,
+      query.search,
+      draw,
+    )
   }
 
   function draw(): void {

@@ -63,20 +63,27 @@ function failedSearch(error: unknown): NativeRecent {
   return { data: [], loading: false, unsupported, error: unsupported ? outdated : message }
 }
 
-/** The block "原生会话" of a server: the threads that none of its sessions has taken up. */
-export function nativeSidebarMarkup(server: string, sessions: SessionState[], wanted: string) {
+/** The threads of a server that none of its sessions has taken up, as the sidebar's filter and search leave them. */
+export function recentThreads(server: string, sessions: SessionState[], wanted: string): NativeThread[] {
   const result = store.nativeRecent.get(server)?.result
-  if (!result || store.sessionFilter !== 'all') return nothing
+  if (!result || store.sessionFilter !== 'all') return []
   const taken = new Set(sessions.map(session => session.thread_id))
-  const threads = result.data.filter(
+  return result.data.filter(
     ({ id, sessionId, title = '', cwd = '', nativeProject }) =>
       !sessionId &&
       !taken.has(id) &&
       `${title} ${cwd} ${nativeProject?.name ?? ''}`.toLowerCase().includes(wanted),
   )
+}
+
+/** The block "原生会话" of a server. */
+export function nativeSidebarMarkup(server: string, threads: NativeThread[], wanted: string) {
+  const result = store.nativeRecent.get(server)?.result
+  if (!result || store.sessionFilter !== 'all') return nothing
   if (!threads.length && !result.loading && !result.error) return nothing
   return treeFolder({
     key: `${server}:native-records`,
+    search: threads.length ? wanted : '',
     name: 'native-records',
     headingName: 'server-agent-heading',
     heading: () => html`${icon('history')}<span>原生会话</span>
@@ -86,6 +93,7 @@ export function nativeSidebarMarkup(server: string, sessions: SessionState[], wa
         threads.slice(0, shownThreads),
         thread => threadRow(server, thread),
         `${server}:native-sidebar-project`,
+        wanted,
       )}${actionsView(server, result)}`,
   })
 }

@@ -8,11 +8,15 @@ type NativeProject = NonNullable<NativeThread['nativeProject']>
 
 const unassigned: NativeProject = { id: 'unassigned', name: '未分类', position: 100_001 }
 
-/** Threads in a folder for each of the agent's own projects. `keyPrefix` tells one list's folds from another's. */
+/**
+ * Threads in a folder for each of the agent's own projects. `keyPrefix` tells one list's folds from another's;
+ * `search` is what they were found by.
+ */
 export function nativeProjectGroups(
   threads: NativeThread[],
   rowView: (thread: NativeThread) => unknown,
   keyPrefix: string,
+  search: string,
   redraw?: () => void,
 ) {
   const groups = new Map<string, { project: NativeProject; rows: NativeThread[] }>()
@@ -27,6 +31,7 @@ export function nativeProjectGroups(
     ({ project, rows }) =>
       treeFolder({
         key: `${keyPrefix}:${project.id}`,
+        search,
         name: 'native-project-group',
         headingName: 'project-title',
         heading: open => html`${icon(open ? 'folder-open' : 'folder')}<span class="cut">${project.name}</span>

@@ -6,7 +6,9 @@ import type { AgentKind, SessionState } from '../../shell/types'
 
 interface TreeFolder {
   /** The name under which the device remembers whether it is open. */
-  key?: string
+  key: string
+  /** What is searched for, if it is found in here. The folder is open then, and afterwards as it was. */
+  search?: string
   startsOpen?: boolean
   /** Its class, and that of its heading. */
   name: string
@@ -21,21 +23,44 @@ interface TreeFolder {
   body(): unknown
   /** Draws the list that it stands in, if that is not the sidebar. */
   redraw?(): void
-  /** Whether it is open, where somebody else than the device remembers that. */
-  fold?: { open: boolean; change(open: boolean): void }
+  /** Where somebody else than the device remembers whether it is open. */
+  fold?: Fold
 }
 
-let folds = 0
+interface Fold {
+  open: boolean
+  change(open: boolean): void
+}
+
+/** What has been opened and closed on this page: a device that is full remembers nothing. */
+const folds = new Map<string, boolean>()
+let changes = 0
 
 /** Grows whenever a folder is opened or closed: a tree that skips its redraws must not skip that one. */
 export function foldChanges(): number {
-  return folds
+  return changes
+}
+
+function deviceFold(key: string, startsOpen: boolean): Fold {
+  return {
+    open: folds.get(key) ?? readText(`tree:${key}`, startsOpen ? 'open' : 'closed') !== 'closed',
+    change(open) {
+      folds.set(key, open)
+      writePreference(`tree:${key}`, open ? 'open' : 'closed')
+    },
+  }
+}
+
+function searchFold(key: string, search: string): Fold {
+  const name = `${key}?${search}`
+  return { open: folds.get(name) ?? true, change: open => folds.set(name, open) }
 }
 
 /** A folder of a tree, which stays as the user has left it. */
 export function treeFolder(folder: TreeFolder) {
   const {
     key,
+    search,
     startsOpen = true,
     name,
     headingName,
@@ -47,11 +72,10 @@ export function treeFolder(folder: TreeFolder) {
     redraw,
     fold,
   } = folder
-  const open = fold?.open ?? readText(`tree:${key}`, startsOpen ? 'open' : 'closed') !== 'closed'
+  const { open, change } = search ? searchFold(key, search) : (fold ?? deviceFold(key, startsOpen))
   const toggle = () => {
-    if (fold) fold.change(!open)
-    else writePreference(`tree:${key}`, open ? 'closed' : 'open')
-    folds++
+    change(!open)
+    changes++
     ;(redraw ?? hooks.renderSidebar)?.()
   }
   // Not a <details>: a screen reader does not find the buttons inside a <summary>.
@@ -74,7 +98,7 @@ export function unreadCount(sessions: SessionState[], server = activeServerProfi
 export function unreadBadge(count: number) {
   if (!count) return nothing
   const shown = count > 99 ? '99+' : count
-  return html`<i class="completion-unread" role="img" aria-label="${count} 个未读回复">${shown}</i>`
+  return html`<i class="completion-unread" role="img" aria-label="${count} 个会话有已完成的未读回复">${shown}</i>`
 }
 
 export const unreadDot = () => html`<i class="unread" role="img" aria-label="有未读回复"></i>`
@@ -88,6 +112,7 @@ export function foldKey(folder: string, server = activeServerProfile): string {
 export function revealProject(id: string, agent: AgentKind): void {
   const group = `agent:${agent}`
   for (const key of [foldKey(group), `${activeServerProfile}:${group}`, foldKey(`project:${agent}:${id}`)]) {
+    folds.delete(key)
     writePreference(`tree:${key}`, null)
   }
   hooks.revealActiveServerProjects?.()

@@ -11,13 +11,13 @@ import { openSession } from '../../shell/open-session'
 import { agentName, store } from '../../shell/store'
 import { isUnread, renderNavigationBadges } from '../../shell/sync/read-marks'
 import { dotted } from '../../shell/text'
-import type { AgentKind, ProjectRecord, SessionState } from '../../shell/types'
+import type { AgentKind, NativeThread, ProjectRecord, SessionState } from '../../shell/types'
 import { favorites, starButton } from '../favorites'
 import { newSession } from '../new-session'
 import { addProject, projectMenu, renameSidebarItem, sessionMenu, showAgentMenu } from '../pages'
 import type { RenameKind, RenamingServer } from '../rename'
 import { matchesSession, sessionStatusClass, sidebarSessionLabel } from '../session-status'
-import { nativeSidebarMarkup } from '../threads/native-threads'
+import { nativeSidebarMarkup, recentThreads } from '../threads/native-threads'
 import { foldKey, treeFolder, unreadCount, unreadDot } from './tree-folder'
 import { type WorkspaceFolder, type WorkspaceGroup, workspaceGroups } from './workspace-groups'
 
@@ -60,23 +60,47 @@ export function sidebarWorkspaceMarkup(
   sessions: SessionState[],
   server = activeServer,
 ) {
-  const wanted = $<HTMLInputElement>('session-search').value.trim().toLowerCase()
+  const wanted = searched()
   const tree = { server, own: server === activeServer, wanted, long: sessions.length > 60 }
-  const threads = nativeSidebarMarkup(server.id, sessions, wanted)
+  const found = recentThreads(server.id, sessions, wanted)
+  const threads = nativeSidebarMarkup(server.id, found, wanted)
   const groups = workspaceGroups(projects, sessions, threads !== nothing)
   if (!groups.length) return html`<p class="note tree-note">暂无项目</p>`
   return repeat(
     groups,
     group => group.kind,
-    group => groupView(group, tree, group.kind === 'codex' ? threads : nothing),
+    group =>
+      group.kind === 'codex' ? groupView(group, tree, found, threads) : groupView(group, tree, [], nothing),
   )
 }
 
-function groupView({ kind, folders }: WorkspaceGroup, tree: Tree, end: unknown) {
+const searched = () => $<HTMLInputElement>('session-search').value.trim().toLowerCase()
+
+const isWanted = (session: SessionState, wanted: string) =>
+  matchesSession(session, store.sessionFilter, favorites) &&
+  `${session.title} ${session.project_name ?? ''}`.toLowerCase().includes(wanted)
+
+/** What is searched for, if one of these is found by it. */
+function searchAmong(wanted: string, sessions: SessionState[], threads: NativeThread[] = []): string {
+  return wanted && (threads.length || sessions.some(session => isWanted(session, wanted))) ? wanted : ''
+}
+
+/** What is searched for, if something of a server is found by it. */
+export function searchOnServer(server: string, sessions: SessionState[]): string {
+  const wanted = searched()
+  return searchAmong(wanted, sessions, recentThreads(server, sessions, wanted))
+}
+
+function groupView({ kind, folders }: WorkspaceGroup, tree: Tree, threads: NativeThread[], end: unknown) {
   const { server } = tree
   const stopped = kind === 'history'
   return treeFolder({
     key: foldKey(`agent:${kind}`, server.id),
+    search: searchAmong(
+      tree.wanted,
+      folders.flatMap(({ sessions }) => sessions),
+      threads,
+    ),
     startsOpen: !stopped,
     name: stopped ? 'agent-tree-group stopped-agent-group' : 'agent-tree-group',
     headingName: 'server-agent-heading',
@@ -109,6 +133,7 @@ function folderView({ project, sessions }: WorkspaceFolder, kind: WorkspaceGroup
   const agent = kind === 'history' ? 'codex' : kind
   return treeFolder({
     key: foldKey(`project:${kind}:${project.id}`, server.id),
+    search: searchAmong(tree.wanted, sessions),
     name: tree.long ? 'project long-tree' : 'project',
     headingName: 'project-title',
     unread: () => unreadCount(sessions, server.id),
@@ -132,11 +157,7 @@ function rowsView(sessions: SessionState[], tree: Tree) {
   const rows = [...sessions].sort(
     (one, other) => Number(favorites.has(other.id)) - Number(favorites.has(one.id)),
   )
-  const shown = rows.filter(
-    session =>
-      matchesSession(session, store.sessionFilter, favorites) &&
-      `${session.title} ${session.project_name ?? ''}`.toLowerCase().includes(tree.wanted),
-  )
+  const shown = rows.filter(session => isWanted(session, tree.wanted))
   const isShown = new Set(shown)
   const entryView = (session: SessionState) => {
     const active = tree.own && session.id === store.current?.id

@@ -89,7 +89,7 @@ test('any address can be forwarded to a target that is checked, and the waiting 
   await app.tap('临时转发并打开')
   await native.received('portForward phone list')
   assert.deepInclude(asked(), { remoteHost: '10.0.0.5', remotePort: 443, localPort: 0, https: true })
-  app.window.Date.now = () => Date.now() + 45_001
+  app.window.performance.now = () => performance.now() + 45_001
   await app.sees('连接仍未完成')
   await app.sees('查看端口转发')
   assert.isTrue(app.find('#forward-host').matches(':disabled'))

@@ -21,14 +21,14 @@ export async function forwardTemporarily(profile: string, target: ForwardTarget,
   let reply = await nativeCall('portForward', profile, 'temporary', JSON.stringify(form))
   const id = reply?.createdId
   if (!id) throw new Error('未能创建临时转发，请更新 App')
-  const deadline = Date.now() + patience
+  const deadline = performance.now() + patience
   for (;;) {
     signal.throwIfAborted()
     const rule = listOf(reply?.rules).find(rule => rule.id === id)
     if (!rule) throw new Error('临时转发已删除')
     if (rule.state === 'listening') return rule.boundPort ?? rule.localPort
     if (['failed', 'expired', 'stopped'].includes(rule.state)) throw new Error(rule.error || '临时转发未开启')
-    if (Date.now() > deadline) throw new Error('连接仍未完成，可在高级 → 端口转发中查看或重试')
+    if (performance.now() > deadline) throw new Error('连接仍未完成，可在高级 → 端口转发中查看或重试')
     await pause(750, signal)
     reply = await nativeCall('portForward', profile, 'list', '{}')
   }

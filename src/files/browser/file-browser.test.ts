@@ -66,6 +66,17 @@ test('a long press begins a selection of at most 100 files, which is shared and 
   const paths = JSON.stringify(['public/photos/003.json', 'public/photos/004.json'])
   assert.deepEqual(native.called('shareProjectFiles'), [['phone', 'p1', paths]])
 
+  // What is ticked while a download begins is none of its files.
+  let begin = () => {}
+  const { downloadProjectFiles } = native.answers
+  native.answers.downloadProjectFiles = () =>
+    new Promise(resolve => (begin = () => resolve({ count: 2, errors: [] })))
+  await app.tap('下载所选文件')
+  await app.tap('006.json')
+  begin()
+  await app.sees('已选 1 项')
+  native.answers.downloadProjectFiles = downloadProjectFiles
+
   await app.tap('加载更多')
   await app.waitFor(() => rows(app) === 200)
   await app.tap('选择已加载文件')

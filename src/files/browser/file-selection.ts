@@ -62,8 +62,10 @@ async function share({ selection = new Set() }: FileBrowser, project: string): P
 
 async function download(browser: FileBrowser, project: string): Promise<void> {
   if (!globalThis.Native?.downloadProjectFiles) return toast('当前客户端不支持文件下载')
-  const { count, errors } = await downloadProjectFiles(project, [...(browser.selection ?? [])])
-  select(browser, undefined)
+  const { selection = new Set() } = browser
+  const { count, errors } = await downloadProjectFiles(project, [...selection])
+  const since = [...(browser.selection ?? [])].filter(path => !selection.has(path))
+  select(browser, since.length ? new Set(since) : undefined)
   const failed = errors.length ? `，${errors.length} 个失败` : ''
   toast(
     desktopClient

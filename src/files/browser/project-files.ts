@@ -1,6 +1,7 @@
 import { listOf } from '../../shell/border'
 import { activeServerProfile } from '../../shell/host'
 import { route } from '../../shell/route'
+import { unlessDead } from '../../shell/sync/dead-request'
 import { api, nativeCall } from '../../shell/transport'
 import type { DocumentPayload } from '../../shell/types'
 import type { DocumentSaveResult } from '../text/text-save'
@@ -44,7 +45,7 @@ export const downloadFolder = 'Download/Vantle Agent'
 export const imageName = (name: string) => /\.(png|jpe?g|gif|webp)$/i.test(name)
 
 export async function readDirectory(from: FileRoot, path: string, options: ReadOptions) {
-  const reply = await read<Partial<DirectoryListing>>(from, path, options)
+  const reply = await unlessDead(read<Partial<DirectoryListing>>(from, path, options))
   const entries = listOf(reply.entries).filter(entry => entry.name && entry.path)
   // An empty page that promises more would be asked for again and again.
   return { path: reply.path ?? path, entries, hasMore: Boolean(reply.hasMore && entries.length) }

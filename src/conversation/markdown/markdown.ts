@@ -11,24 +11,29 @@ import { linkLocalServices } from './service-links'
 export { loadFormulas, onFormulasReady } from './markdown-math'
 
 const keptTexts = 200
+const keptLongTexts = 4
+const longText = 100_000
 const keptBlocks = 1_000
-const longestKept = 100_000
 
 /** Finished markup by its text, the oldest first. */
 const texts = new Map<string, string>()
+/** They take seconds, and much room. */
+const longTexts = new Map<string, string>()
 let lastText = ''
 /** Finished markup of single blocks: a growing text costs no more than its last one. */
 const blocks = new Map<string, string>()
 
 /** Markup of an agent's text that is safe to place in the page. Its links work inside an element `.bubble`. */
 export function markdown(text = ''): string {
-  const known = texts.get(text)
+  const isLong = text.length >= longText
+  const kept = isLong ? longTexts : texts
+  const known = kept.get(text)
   if (known !== undefined) return known
   const markup = rendered(text)
-  if (text.length >= longestKept) return markup
-  if (text.startsWith(lastText)) texts.delete(lastText) // a reply that grows is kept once, not at each length
+  // A reply that grows is kept once, not at each length.
+  if (text.startsWith(lastText)) for (const cache of [texts, longTexts]) cache.delete(lastText)
   lastText = text
-  keep(texts, text, markup, keptTexts)
+  keep(kept, text, markup, isLong ? keptLongTexts : keptTexts)
   return markup
 }
 
@@ -50,6 +55,7 @@ function rendered(text: string): string {
 
 onFormulasReady(() => {
   texts.clear()
+  longTexts.clear()
   blocks.clear()
 })
 

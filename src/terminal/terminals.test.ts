@@ -141,13 +141,15 @@ test('after a reload every terminal is back with its text, once, and nothing is 
   await pickServer(app)
   await app.sees('最多同时打开 4 个终端，请先关闭一个', '#toast')
   assert.lengthOf(machine.shells, 4)
+  await app.tap('#terminal-reconnect') // the old one makes room for the new one
+  await app.waitFor(() => machine.shells[3]!.closed)
 
   app.window.setAppForeground(false)
   const reads = native.called('sshRead').length
   for (const _tap of ['double', 'tap']) app.find('#terminal-close').click()
   await app.sees('练习服务器 · 3', '#terminal-tabs [aria-current]')
   assert.lengthOf(native.called('sshRead'), reads)
-  assert.isTrue(machine.shells[3]!.closed)
+  assert.isTrue(machine.shells[4]!.closed)
   const shown = machine.shells[2]!
   assert.isFalse(shown.closed)
 

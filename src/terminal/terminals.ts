@@ -83,10 +83,11 @@ export const isOnScreen = (item: TerminalItem) => item === activeItem() && termi
 
 /** Neither selects nor draws. */
 export function addTerminal(info: SshChannelInfo): TerminalItem {
-  const siblings = allTerminals().filter(other => other.profileId === info.profileId)
+  const siblings = plainTerminals().filter(other => other.profileId === info.profileId)
+  const taken = siblings.map(({ number }) => number)
   const item: TerminalItem = {
     ...info,
-    number: info.number ?? 1 + Math.max(0, ...siblings.map(other => other.number)),
+    number: info.number && !taken.includes(info.number) ? info.number : 1 + Math.max(0, ...taken),
     state: info.state ?? 'connected',
     scrollMode: 'auto',
     lastOutputAt: -Infinity,

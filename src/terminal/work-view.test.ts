@@ -50,7 +50,7 @@ test('a session is seen and driven through its CLI, which comes back with the se
   // It has no tab, and never takes the place of one.
   await app.tap('#nav-terminal')
   await openShell(app, native)
-  assert.lengthOf(tabNames(app), 1)
+  assert.deepEqual(tabNames(app), ['练习服务器 · 1'])
   await app.tap('#terminal-close')
   await app.sees('暂无终端连接')
   assert.isFalse(shells[0]!.closed)

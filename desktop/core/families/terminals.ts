@@ -64,7 +64,10 @@ export function terminals({ servers, logins, pages, changed }: Ground): Family {
       if (!stood || failureDetails(error).exception !== 'connection') throw error
       return startShell(terminal)
     })
-    const siblings = [...open.values()].filter(other => other.info.profileId === profileId)
+    // A session's view has no tab, and what is cut off is about to be replaced.
+    const siblings = [...open.values()].filter(
+      ({ info }) => info.profileId === profileId && info.state === 'connected' && !info.sessionId,
+    )
     open.set(info.id, terminal)
     change(terminal, { number: 1 + Math.max(0, ...siblings.map(other => other.info.number)) })
     return terminal.info

@@ -68,9 +68,9 @@ export async function openChannel(
   if (!wanted()) return void globalThis.Native?.sshClose?.(reply.id)
   try {
     const former = displaced(replacedId)
-    const { number = reply.number } = terminals.get(replacedId) ?? {}
-    const item = createTerminal({ columns: cols, rows, ...reply, number, sessionId })
+    const item = createTerminal({ columns: cols, rows, ...reply, sessionId })
     if (former) closeTerminal(former.id)
+    if (former?.id === replacedId) item.number = former.number
     return item
   } catch (error) {
     closeTerminal(reply.id)

@@ -111,6 +111,19 @@ export function drawModelValueAxis(frame: ChartFrame, model: ChartModel, groups 
   })
 }
 
+/** The texts of a value axis' ticks, in its units. */
+export function valueLabels(
+  ticks: number[],
+  {
+    displayUnits: unit,
+    percent,
+    numberFormat,
+  }: Pick<ValueAxisSpec, 'displayUnits' | 'percent' | 'numberFormat'>,
+): string[] {
+  const inUnits = ticks.map(tick => tick / (unit ? displayUnits[unit].factor : 1))
+  return formatTicks(inUnits, percent ? '0%' : numberFormat)
+}
+
 /** Draws a value axis with its gridlines, ticks and labels. */
 export function drawValueAxis(frame: ChartFrame, spec: ValueAxisSpec): string {
   const { min, max } = spec
@@ -118,9 +131,7 @@ export function drawValueAxis(frame: ChartFrame, spec: ValueAxisSpec): string {
   const edge = edgeOf(frame, spec.orientation, spec.side)
   const place = vertical ? valueToY(frame, spec) : valueToX(frame, spec)
   const ticks = majorTicks(min, max, spec.majorUnit)
-  const unit = spec.displayUnits && displayUnits[spec.displayUnits]
-  const inUnits = ticks.map(tick => tick / (unit?.factor ?? 1))
-  const labels = formatTicks(inUnits, spec.percent ? '0%' : spec.numberFormat)
+  const labels = valueLabels(ticks, spec)
   const color = spec.lineColor ?? frame.ink(undefined, lineColor)
   const look = axisTextLook(frame, spec.labelStyle)
 
@@ -140,7 +151,7 @@ export function drawValueAxis(frame: ChartFrame, spec: ValueAxisSpec): string {
     }
     markup += drawChartText(frame, x, y, attributes, labels[index]!)
   }
-  if (unit) markup += drawUnitLabel(frame, vertical, unit.label)
+  if (spec.displayUnits) markup += drawUnitLabel(frame, vertical, displayUnits[spec.displayUnits].label)
   if (!spec.lineHidden) markup += drawAxisLine(frame, edge, color)
   return markup
 }
@@ -168,7 +179,7 @@ function drawMinorGridlines(frame: ChartFrame, spec: ValueAxisSpec, major: numbe
 
 function drawUnitLabel(frame: ChartFrame, vertical: boolean, label: string): string {
   const look = textLook(frame.ink, { italic: true }, 0, '#6B7280')
-  const x = vertical ? frame.plotX - 26 : frame.plotX + frame.plotW
+  const x = vertical ? frame.besideUnitX : frame.plotX + frame.plotW
   const y = vertical ? frame.plotY + frame.plotH / 2 : frame.plotY + frame.plotH + 22
   const attributes = {
     ...look,

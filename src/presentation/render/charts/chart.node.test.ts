@@ -58,17 +58,20 @@ test('the chart of a frame is drawn at its place; text and colours of the file s
   }
 })
 
-test('a file gives its chart gridlines, a trend, a soft line or a web', () => {
-  const look = '<c:spPr><a:ln><a:solidFill><a:srgbClr val="123456"/></a:solidFill></a:ln></c:spPr>'
-  const group = (kind: string, values: number[], more = '') => {
-    const points = values.map((value, index) => `<c:pt idx="${index}"><c:v>${value}</c:v></c:pt>`)
-    const list = `<c:val><c:numLit>${points.join('')}</c:numLit></c:val>`
-    return `<c:${kind}><c:ser>${look}${more}${list}</c:ser></c:${kind}>`
-  }
-  /** An attribute of all that is drawn in the file's colour. */
-  const all = (plotArea: string, name: string) =>
-    drawn(renderPart(part(plotArea))!, name).flatMap(([value]) => value ?? [])
+const look = '<c:spPr><a:ln><a:solidFill><a:srgbClr val="123456"/></a:solidFill></a:ln></c:spPr>'
 
+/** A group of one series in the test colour, `more` inside it. */
+function group(kind: string, values: number[], more = '', after = ''): string {
+  const points = values.map((value, index) => `<c:pt idx="${index}"><c:v>${value}</c:v></c:pt>`)
+  const list = `<c:val><c:numLit>${points.join('')}</c:numLit></c:val>`
+  return `<c:${kind}><c:ser>${look}${more}${list}</c:ser>${after}</c:${kind}>`
+}
+
+/** An attribute of all that is drawn in the file's colour. */
+const all = (plotArea: string, name: string) =>
+  drawn(renderPart(part(plotArea))!, name).flatMap(([value]) => value ?? [])
+
+test('a file gives its chart gridlines, a trend, a soft line or a web', () => {
   const doubling = [1, 2, 4, 8, 16, 32] // is its own exponential trend
   const trend = `<c:trendline>${look}<c:trendlineType val="exp"/></c:trendline>`
   const [line, ...trends] = ['lineChart', 'barChart'].flatMap(kind => all(group(kind, doubling, trend), 'd'))
@@ -81,6 +84,21 @@ test('a file gives its chart gridlines, a trend, a soft line or a web', () => {
   ])
   const axis = `<c:valAx><c:majorGridlines>${look}</c:majorGridlines></c:valAx>`
   assert.deepEqual(all(group('barChart', [4, 5]) + axis, 'x2'), new Array(7).fill(451))
+  const minor = all(group('barChart', [4, 5]) + axis.replaceAll('major', 'minor'), 'data-chart-gridline')
+  assert.deepEqual(minor, new Array(24).fill('minor'), 'four between each two of the others')
+})
+
+test('areas and drop lines reach from their values down to zero', () => {
+  const [outline] = all(group('areaChart', [4, 5, 3]), 'd')
+  const places = [...String(outline).matchAll(/[\d.]+(?=,)/g)].map(([x]) => x)
+  const back = places.toReversed().map(x => `L${x},276.00`)
+  assert.ok(renderPart(part(group('areaChart', [4, 5, 3])))!.includes(` d="${outline} ${back.join(' ')} Z"`))
+
+  const dropping = group('lineChart', [4, 5, 3], '', '<c:dropLines/>')
+  const drops = [
+    ...renderPart(part(dropping))!.matchAll(/x1="(\S+)" y1="(\S+)" x2="\1" y2="276.00"[^>]*"2 2"/g),
+  ]
+  assert.deepEqual([`M${drops.map(([, x, y]) => `${x},${y}`).join(' L')}`], all(dropping, 'd'))
 })
 
 test('columns and bars stand side by side, or on top of each other on their side of zero', () => {

@@ -1,13 +1,18 @@
 import { type Attributes, type ChartFrame, textLook } from './frame'
 import type { Ink } from './ink'
-import type { ChartModel, DataLabelSettings } from './model'
+import { type ChartModel, type DataLabelSettings, groupOf } from './model'
 import { formatByCode } from './number-format'
 
-/** The settings of one point's label: what a point sets wins over its series, and that over the chart. */
+/** The settings of one point's label: what a point sets wins over its series, and that over its group. */
 export function resolveDataLabels(model: ChartModel, series: number, point: number) {
   const settings: Partial<DataLabelSettings> = {}
   const own = model.series[series]
-  return Object.assign(settings, model.dataLabels, own?.dataLabels, own?.pointDataLabels?.[point])
+  return Object.assign(
+    settings,
+    groupOf(model, own).dataLabels,
+    own?.dataLabels,
+    own?.pointDataLabels?.[point],
+  )
 }
 
 /** What a point's label says; empty where it shows nothing. */

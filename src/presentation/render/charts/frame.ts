@@ -14,7 +14,8 @@ export interface ChartFrame {
   plotY: number
   plotW: number
   plotH: number
-  /** Where the titles of the axes stand, beside and below the labels. */
+  /** Where the value axis' unit and the titles of the axes stand, beside and below the labels. */
+  besideUnitX: number
   besideTitleX: number
   belowTitleY: number
   /** The slide shows the frame mirrored, so every text is mirrored back. */

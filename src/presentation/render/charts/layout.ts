@@ -1,15 +1,15 @@
 import type { Rect } from '../svg-output'
-import { categoryLabels } from './axes'
+import { categoryLabels, valueLabels } from './axes'
 import { clamp, estimateWidth, margin, pointsToPx } from './frame'
 import type { LegendLayout } from './legend'
 import { axisTitles, type ChartModel, categoryCount, valueAxisFormat } from './model'
-import { formatTicks } from './number-format'
 import { isCombined, splitByAxis } from './plots/combined'
 import { scatterValueRange } from './plots/scatter'
 import { computeAxisRange, isPercentAxis, majorTicks } from './scale'
 import type { TitleLayout } from './title'
 
 const valueLabelRoom = 32
+const unitRoom = 12
 const categoryLabelRoom = 18
 
 /** Places the plot and the titles of its axes in a frame given in px. */
@@ -21,7 +21,7 @@ export function layoutPlot(
   legend: LegendLayout['room'],
 ) {
   const { x, y, w, h } = box
-  const room = hasAxes ? axisRoom(model, box) : { left: 0, right: 0, bottom: 0, beside: 0, below: 0 }
+  const room = hasAxes ? axisRoom(model, box) : { left: 0, right: 0, bottom: 0, beside: 0, unit: 0, below: 0 }
   let left = x + margin + legend.left + room.left
   let top = y + margin + title.band + legend.top
   let right = x + w - margin - legend.right - room.right
@@ -35,12 +35,14 @@ export function layoutPlot(
     bottom = legend.bottom ? Math.min(bottom, stated.bottom) : stated.bottom
   }
   const plotH = Math.max(0, bottom - top)
+  const besideUnitX = left - Math.max(26, room.beside + 9)
   return {
     plotX: left,
     plotY: top,
     plotW: Math.max(0, right - left),
     plotH,
-    besideTitleX: left - Math.max(26, room.beside + 9),
+    besideUnitX,
+    besideTitleX: besideUnitX - room.unit,
     belowTitleY: top + plotH + Math.max(28, room.below + 24),
   }
 }
@@ -68,12 +70,17 @@ function axisRoom(model: ChartModel, { w, h }: Rect) {
   const values = model.valueAxisHidden ? 0 : valueLabelWidth(primary)
   const beside = Math.min(isBar ? categories.width : values, 0.35 * w)
   const below = isBar ? 0 : Math.min(categories.height, 0.35 * h)
+  const hasSecondary = secondary.length > 0 && !model.secondaryAxisHidden
   const titles = axisTitles(model)
+  const unit = !isBar && !model.valueAxisHidden && shownUnits(model) ? unitRoom : 0
   return {
-    left: Math.max(valueLabelRoom, beside + (titles.beside.text ? 12 : -4)),
-    right: secondary.length ? clamp(valueLabelWidth(secondary), valueLabelRoom - margin, 0.35 * w) : 0,
+    left: titles.beside.text
+      ? unit + Math.max(valueLabelRoom, beside + 12)
+      : Math.max(valueLabelRoom, unit + beside - 4),
+    right: hasSecondary ? clamp(valueLabelWidth(secondary), valueLabelRoom - margin, 0.35 * w) : 0,
     bottom: Math.max(categoryLabelRoom, below + 8) + (titles.below.text ? margin : 0),
     beside,
+    unit,
     below,
   }
 }
@@ -81,15 +88,21 @@ function axisRoom(model: ChartModel, { w, h }: Rect) {
 /** How wide the labels are of the axis that these groups share. */
 function valueLabelWidth(groups: ChartModel[]): number {
   const [first] = groups
-  if (!first || first.valueAxis?.displayUnits) return 0
+  if (!first) return 0
   const size = pointsToPx(first.valueAxisLabelStyle?.sizePt ?? 10)
   if (isPercentAxis(groups)) return estimateWidth('100%', size)
-  const labels = formatTicks(valueTicks(first, groups), valueAxisFormat(first))
+  const units = { displayUnits: shownUnits(first), numberFormat: valueAxisFormat(first) }
+  const labels = valueLabels(valueTicks(first, groups), units)
   return Math.max(0, ...labels.map(label => estimateWidth(label, size)))
 }
 
+const isScatter = ({ kind }: ChartModel) => kind === 'scatter' || kind === 'bubble'
+
+/** Scatter charts write their values in full. */
+const shownUnits = (model: ChartModel) => (isScatter(model) ? undefined : model.valueAxis?.displayUnits)
+
 function valueTicks(first: ChartModel, groups: ChartModel[]): number[] {
-  if (first.kind === 'scatter' || first.kind === 'bubble') {
+  if (isScatter(first)) {
     const { min, max } = scatterValueRange(first)
     return majorTicks(min, max)
   }

@@ -113,6 +113,49 @@ test('lines over stacked columns keep their own values', () => {
   assert.match(second, />100%</)
 })
 
+test('each group of a combined chart has its own labels and markers', () => {
+  const switches = (value: 0 | 1) => `<c:dLbls>${set('showVal', value)}</c:dLbls>`
+  const shown = (ofColumns: 0 | 1, ofLines: 0 | 1) => {
+    const lines = series('b', [7.7]) + switches(ofLines) + set('marker', ofLines)
+    const svg = draw(
+      `<c:barChart>${series('a', [5.5])}${switches(ofColumns)}</c:barChart><c:lineChart>${lines}</c:lineChart>`,
+    )
+    return [
+      ...texts(svg).flatMap(({ text }) => (/^\d\.\d$/.test(text) ? text : [])),
+      svg.includes('<polygon'),
+    ]
+  }
+  assert.deepEqual(shown(1, 0), ['5.5', false])
+  assert.deepEqual(shown(0, 1), ['7.7', true])
+})
+
+test('the unit of an axis and its title stand beside its labels, inside the chart', () => {
+  const axis = (more: string) =>
+    `<c:valAx>${more}<c:dispUnits>${set('builtInUnit', 'thousands')}</c:dispUnits></c:valAx>`
+  for (const value of [5_000, 123_456_789_000]) {
+    const svg = draw(
+      `<c:barChart>${series('a', [value])}</c:barChart>${axis(`${title('Title')}<c:numFmt formatCode="#,##0"/>`)}`,
+    )
+    const [unit, heading] = ['Thousands', 'Title'].map(name => texts(svg).find(({ text }) => text === name)!)
+    const labels = texts(svg).filter(({ text }) => /^[\d,]+$/.test(text) && text !== '1')
+    const left = Math.min(...labels.map(({ x, text }) => x - estimateWidth(text, 13.3)))
+    assert.ok(left > unit!.x, `${value}`)
+    assert.ok(unit!.x - unit!.size >= heading!.x && heading!.x >= 11, `${value}`)
+  }
+})
+
+test('a second value axis that its author has deleted leaves its place to the plot', () => {
+  const groups = `<c:barChart>${series('a')}${set('axId', 1)}</c:barChart><c:lineChart>${series('b')}${set('axId', 2)}</c:lineChart>`
+  const right = (deleted: 0 | 1) => {
+    const svg = draw(
+      `${groups}<c:valAx>${set('axId', 1)}</c:valAx><c:valAx>${set('axId', 2)}${set('delete', deleted)}</c:valAx>`,
+    )
+    return { axis: svg.includes('text-anchor="start"'), plot: plotOf(svg).right }
+  }
+  assert.deepEqual([right(0).axis, right(1).axis], [true, false])
+  assert.ok(right(1).plot > right(0).plot)
+})
+
 test('texts take their colours from the theme or the slide, but never vanish on the white area', () => {
   const transparent = '<c:spPr><a:noFill/></c:spPr>'
   const light = style('', '<a:solidFill><a:schemeClr val="bg1"/></a:solidFill>')
@@ -163,6 +206,8 @@ test('labels without a format of their own take that of the workbook', () => {
     '1/6/2006',
     '0.125',
   ])
+  const general = (linked: 0 | 1) => shown(`<c:numFmt formatCode="General" sourceLinked="${linked}"/>`).at(-1)
+  assert.deepEqual([general(1), general(0)], ['12.5%', '0.13'])
 })
 
 test('a series keeps a name that was typed in, and its hidden bars stay hidden below zero', () => {

@@ -67,12 +67,16 @@ export type DisplayUnit = (typeof displayUnitNames)[number]
 /** Texts or numbers by point index. */
 export type PointList<T> = (T | null | undefined)[]
 
-/** How the series of one group stand to each other. */
+/** What the series of one group share: how they stand to each other, and what is drawn with them. */
 export interface GroupSettings {
   grouping?: (typeof chartGroupings)[number]
   /** The gap between clusters, in percent of one bar's width. */
   gapWidthPct?: number
   overlapPct?: number
+  dataLabels?: DataLabelSettings
+  lineMarkers?: boolean
+  dropLines?: true
+  hiLowLines?: true
 }
 
 /** The settings of a group are those of the first. */
@@ -85,13 +89,9 @@ export interface ChartModel extends GroupSettings {
   title?: string
   titleStyle?: ChartTextStyle
   titleOverlay?: boolean
-  dataLabels?: DataLabelSettings
   valueAxis?: AxisScaling
   /** Of the texts that state none. */
   textColor?: string
-  lineMarkers?: boolean
-  dropLines?: true
-  hiLowLines?: true
   varyColors?: boolean
   dispBlanksAs?: (typeof blankModes)[number]
   roundedCorners?: true
@@ -132,6 +132,8 @@ export interface ChartModel extends GroupSettings {
   valueAxisLabelStyle?: ChartTextStyle
   valueAxisLabelRotationDeg?: number
   valueAxisHidden?: boolean
+  /** Of the axis at the right, which later groups may have for themselves. */
+  secondaryAxisHidden?: boolean
   valueAxisLineHidden?: true
   valueAxisLineColor?: string
   valueAxisMajorTickMark?: TickMark
@@ -239,6 +241,10 @@ export interface LayoutBox {
   h: number
   target?: (typeof layoutTargets)[number]
 }
+
+/** The settings of a series' own group. */
+export const groupOf = (model: ChartModel, series: ChartSeries | undefined): GroupSettings =>
+  series?.group ?? model
 
 /** How many categories the chart spreads over its category axis. */
 export function categoryCount(model: ChartModel): number {

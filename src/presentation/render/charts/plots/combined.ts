@@ -1,6 +1,6 @@
 import { drawModelValueAxis, drawValueAxis } from '../axes'
 import { type ChartFrame, seriesColor } from '../frame'
-import { type ChartModel, type ChartSeries, valueAxisFormat } from '../model'
+import { type ChartModel, type ChartSeries, groupOf, valueAxisFormat } from '../model'
 import { computeAxisRange, isPercentAxis } from '../scale'
 import { drawBarChart } from './bars'
 import { drawLineChart } from './lines'
@@ -27,7 +27,7 @@ function groupsOf(model: ChartModel, series: ChartSeries[]): ChartModel[] {
   const groups = new Map<string, ChartModel>()
   for (const own of series) {
     const kind = own.chartKind ?? model.kind
-    const { grouping, gapWidthPct, overlapPct } = own.group ?? model
+    const { grouping, gapWidthPct, overlapPct } = groupOf(model, own)
     const key = `${kind} ${grouping}`
     const group = groups.get(key)
     if (group) group.series.push(own)
@@ -46,7 +46,7 @@ export function drawCombinedChart(frame: ChartFrame, model: ChartModel, palette:
   const { primary, secondary } = splitByAxis({ ...model, series: colored })
 
   let axes = model.valueAxisHidden ? '' : drawModelValueAxis(frame, model, primary)
-  if (secondary[0]) {
+  if (secondary[0] && !model.secondaryAxisHidden) {
     const { min, max, step } = computeAxisRange(secondary)
     axes += drawValueAxis(frame, {
       orientation: 'vertical',

@@ -11,7 +11,14 @@ import {
   seriesColor,
 } from '../frame'
 import { drawMarkers, hasOwnMarker, markerRadius } from '../markers'
-import { type ChartModel, type ChartSeries, categoryCount, type DataLabelPosition, valueAt } from '../model'
+import {
+  type ChartModel,
+  type ChartSeries,
+  categoryCount,
+  type DataLabelPosition,
+  groupOf,
+  valueAt,
+} from '../model'
 import { categoryTotals, clampToRange, computeValueRange, valueToY } from '../scale'
 import { isStacked } from './bars'
 import { drawTrendline } from './trendline'
@@ -64,13 +71,12 @@ export function drawLineChart(
     const tops = segments.flat().map(point => point.top)
     const d = segments.map(segment => segmentPath(own, segment)).join(' ')
     if (d && !own.lineHidden) markup += drawSeriesLine(own, color, d)
-    const hasMarkers = own.markerSymbol !== 'none' && (model.lineMarkers || hasOwnMarker(own))
+    const hasMarkers = own.markerSymbol !== 'none' && (groupOf(model, own).lineMarkers || hasOwnMarker(own))
     if (hasMarkers && !isArea) markup += drawMarkers(own, index, color, tops, markerRadius(own, 1))
     markup += drawPointLabels(frame, model, index, segments.flat())
     if (own.trendline && !stacked) markup += drawTrendline(frame, tops, place(0), own.trendline, color)
   }
-  if (stacked || !(model.dropLines || model.hiLowLines)) return markup
-  return markup + drawCategoryLines(model, count, xOf, place, zero)
+  return stacked ? markup : markup + drawCategoryLines(model, count, xOf, place, zero)
 }
 
 function plotSeries(
@@ -171,14 +177,16 @@ function drawCategoryLines(
   place: (value: number) => number,
   zero: number,
 ): string {
+  const { dropLines, hiLowLines } = groupOf(model, model.series[0])
   let markup = ''
+  if (!dropLines && !hiLowLines) return markup
   for (let index = 0; index < count; index++) {
     const x = xOf(index)
     const first = valueAt(model.series[0]!, index)
-    if (model.dropLines && first !== null) {
+    if (dropLines && first !== null) {
       markup += drawLine([x, place(first)], [x, zero], '#9CA3AF', '0.5', { 'stroke-dasharray': '2 2' })
     }
-    if (!model.hiLowLines) continue
+    if (!hiLowLines) continue
     let high = -Infinity
     let low = Infinity
     for (const series of model.series) {

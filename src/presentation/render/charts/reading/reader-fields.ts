@@ -119,8 +119,12 @@ export function isLineHidden(element: MaybeElement): true | undefined {
   return onlyTrue(findDmlChild(shapeLine(element), 'noFill') !== null)
 }
 
+/** Empty for "General" where that is the author's choice, over the format of the workbook. */
 export function numberFormat(element: MaybeElement): string | undefined {
-  return usableFormat(attribute(chartChild(element, 'numFmt'), 'formatCode'))
+  const format = chartChild(element, 'numFmt')
+  const code = attribute(format, 'formatCode')
+  const isLinked = isTrue(attribute(format, 'sourceLinked') ?? '1')
+  return code === 'General' && !isLinked ? '' : usableFormat(code)
 }
 
 /** The format that a list of numbers has in its workbook. */

@@ -117,12 +117,15 @@ export function readChartModel(
   const caches = pointCacheReader()
   const secondaryIds = findSecondaryAxes(plotArea, groups)
   const { categoryAxis, valueAxis } = chooseAxes(plotArea, primary, secondaryIds)
+  const secondaryAxis = chartChildren(plotArea, 'valAx').find(axis =>
+    secondaryIds.has(settingOf(axis, 'axId') ?? ''),
+  )
   const colors = chartColors(chartSpace, slideColors)
   const isRound = kind === 'pie' || kind === 'doughnut'
   const isScatter = kind === 'scatter' || kind === 'bubble'
   const series = groups.flatMap(own => {
     const secondary = axisIds(own.element).some(id => secondaryIds.has(id))
-    const settings = own === primary ? undefined : readGroupSettings(own)
+    const settings = own === primary ? undefined : readGroupSettings(own, colors)
     const context = { kind: own.kind, chartKind: kind, group: settings, secondary, caches, colors }
     return chartChildren(own.element, 'ser').map(element => readSeries(element, context))
   })
@@ -130,7 +133,6 @@ export function readChartModel(
   // A chart of one series is called after it, unless its author has deleted or emptied the title
   const isNamed = richTitle(title) || flagOf(chart, 'autoTitleDeleted')
   const automaticTitle = series.length === 1 && !isNamed && series[0]?.name
-  const labels = chartChild(group, 'dLbls')
   const angle = integer(settingOf(group, 'firstSliceAng'))
   const hole = integer(settingOf(group, 'holeSize'))
   const bubbleScale = integerFrom(0, settingOf(group, 'bubbleScale'))
@@ -143,11 +145,7 @@ export function readChartModel(
     titleStyle: richTextStyle(richTitle(title) ?? chartChild(title, 'txPr'), colors),
     textColor: richTextStyle(chartChild(chartSpace, 'txPr'), colors)?.color,
     titleOverlay: flagOf(title, 'overlay'),
-    dataLabels: labels ? readDataLabels(labels, colors) : undefined,
-    ...readGroupSettings(primary),
-    lineMarkers: group.name.localName === 'lineChart' ? (flagOf(group, 'marker') ?? false) : undefined,
-    dropLines: onlyTrue(chartChild(group, 'dropLines') !== null),
-    hiLowLines: onlyTrue(chartChild(group, 'hiLowLines') !== null),
+    ...readGroupSettings(primary, colors),
     varyColors: flagOf(group, 'varyColors'),
     dispBlanksAs: oneOf(blankModes, settingOf(chart, 'dispBlanksAs')),
     roundedCorners: onlyTrue(isTrue(settingOf(chartSpace, 'roundedCorners'))),
@@ -167,6 +165,7 @@ export function readChartModel(
     categoryAxisNumberFormat: isScatter
       ? labelFormat(categoryAxis, chartChild(chartChild(group, 'ser'), 'xVal'))
       : undefined,
+    secondaryAxisHidden: flagOf(secondaryAxis, 'delete'),
     ...(categoryAxis && readCategoryAxis(categoryAxis, caches, colors)),
     ...(valueAxis && readValueAxis(valueAxis, caches, colors)),
   })
@@ -180,13 +179,18 @@ function readGroups(plotArea: XmlElement): ChartGroup[] {
   })
 }
 
-function readGroupSettings({ element, kind }: ChartGroup): GroupSettings {
+function readGroupSettings({ element, kind }: ChartGroup, colors: ThemeContext): GroupSettings {
   const isBars = kind === 'column' || kind === 'bar'
   const canStack = isBars || kind === 'line' || kind === 'area'
+  const labels = chartChild(element, 'dLbls')
   return withoutUndefined<GroupSettings>({
     grouping: canStack ? oneOf(chartGroupings, settingOf(element, 'grouping')) : undefined,
     gapWidthPct: isBars ? integer(settingOf(element, 'gapWidth')) : undefined,
     overlapPct: isBars ? integer(settingOf(element, 'overlap')) : undefined,
+    dataLabels: labels ? readDataLabels(labels, colors) : undefined,
+    lineMarkers: element.name.localName === 'lineChart' ? (flagOf(element, 'marker') ?? false) : undefined,
+    dropLines: onlyTrue(chartChild(element, 'dropLines') !== null),
+    hiLowLines: onlyTrue(chartChild(element, 'hiLowLines') !== null),
   })
 }
 

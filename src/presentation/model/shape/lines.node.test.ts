@@ -39,6 +39,8 @@ test("a shape's own line changes only what it names in the line of its style", (
 
 test('a line comes from the shape, its style or its placeholder', () => {
   const stops = '<a:gsLst><a:gs pos="0"><a:schemeClr val="accent2"/></a:gs></a:gsLst>'
+  const ownDetails =
+    '<a:ln w="5" cap="sq"><a:pattFill/><a:prstDash val="dash"/><a:tailEnd type="oval"/></a:ln>'
   const cases: [what: string, markup: string, kind: string, color: string | null][] = [
     ['nothing at all', testShape(), 'inherit', null],
     ['style without a line', testShape({ after: styled(0) }), 'none', null],
@@ -54,23 +56,27 @@ test('a line comes from the shape, its style or its placeholder', () => {
       'gradient',
       null,
     ],
-    [
-      'placeholder',
-      testShape({ placeholder: 'type="title"', properties: '<a:ln w="5"/>' }),
-      'solid',
-      '#00FF00',
-    ],
+    ['placeholder', testShape({ placeholder: 'type="title"', properties: ownDetails }), 'solid', '#00FF00'],
     ['other type', testShape({ placeholder: 'type="ctrTitle"' }), 'inherit', null],
   ]
   const { shapes } = openTestSlide(cases.map(([, markup]) => markup).join(''), {
     theme: { formats },
     layout: testShape({ placeholder: 'type="title"', properties: '<a:ln><a:solidFill/></a:ln>' }),
-    master: testShape({ placeholder: 'type="title"', properties: `<a:ln>${solid('00FF00')}</a:ln>` }),
+    master: testShape({
+      placeholder: 'type="title"',
+      properties: `<a:ln w="9">${solid('00FF00')}<a:prstDash val="dot"/><a:round/></a:ln>`,
+    }),
   })
   cases.forEach(([what, , kind, color], index) => {
     assert.equal(getLineEffective(shapes[index]!).kind, kind, what)
     assert.equal(getLineColor(shapes[index]!), color, what)
   })
+  const title = shapes[4]!
+  assert.deepEqual(getLineEffective(title), { kind: 'solid', color: '#00FF00', widthEmu: 5 })
+  assert.deepEqual(
+    [getLineCap(title), getLineDash(title), getLineJoin(title), getLineEnds(title, 'tail')],
+    ['sq', 'dash', 'round', { type: 'oval' }],
+  )
   assert.equal(getLineGradient(shapes[3]!)?.stops[0]?.resolvedColor, '#ED7D31')
 })
 

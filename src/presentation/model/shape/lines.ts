@@ -120,9 +120,16 @@ function searchLine(shape: ShapeHandle): XmlElement | null {
   for (const { element } of inheritedPlaceholders(shape)) {
     const inherited = ownLine(element)
     const style = inherited && readLineStyle(inherited)
-    if (style && !(style.kind === 'solid' && !style.color)) return inherited
+    if (style && !(style.kind === 'solid' && !style.color)) {
+      return line ? overlayLine(withoutFill(line), inherited) : inherited
+    }
   }
   return line
+}
+
+/** A fill that we don't draw gives way to an inherited one. */
+function withoutFill(line: XmlElement): XmlElement {
+  return { ...line, children: dmlChildren(line).filter(child => lineChildSlot(child) !== 'fill') }
 }
 
 /** The shape's own line laid over that of its style. */
@@ -131,12 +138,16 @@ function resolveShapeLine(shape: ShapeHandle): XmlElement | null {
   const entry = getStyleLineRef(shape)
   const styled =
     entry?.name.localName === 'noFill' ? makeElement(dmlName('ln'), { children: [entry] }) : entry
-  if (!own || !styled) return own ?? styled
-  const slots = new Set(dmlChildren(own).map(lineChildSlot))
+  return own && styled ? overlayLine(own, styled) : (own ?? styled)
+}
+
+/** The nearer line with what it leaves open taken from the farther one. */
+function overlayLine(nearer: XmlElement, farther: XmlElement): XmlElement {
+  const slots = new Set(dmlChildren(nearer).map(lineChildSlot))
   return {
-    ...own,
-    attrs: [...own.attrs, ...styled.attrs.filter(attr => !findAttr(own, attr.name))],
-    children: [...own.children, ...dmlChildren(styled).filter(child => !slots.has(lineChildSlot(child)))],
+    ...nearer,
+    attrs: [...nearer.attrs, ...farther.attrs.filter(attr => !findAttr(nearer, attr.name))],
+    children: [...nearer.children, ...dmlChildren(farther).filter(child => !slots.has(lineChildSlot(child)))],
   }
 }
 

@@ -145,9 +145,10 @@ export function testShape({
     <p:spPr>${transform ?? ''}${properties}</p:spPr>${after}${text && `<p:txBody>${body}</p:txBody>`}</p:sp>`
 }
 
-const defaultColors = Object.entries({
-  dk1: '000000',
-  lt1: 'FFFFFF',
+/** Black and white are written as PowerPoint writes them. */
+const systemColors = `<a:dk1><a:sysClr val="windowText" lastClr="000000"/></a:dk1>
+  <a:lt1><a:sysClr val="window" lastClr="FFFFFF"/></a:lt1>`
+const ownColors = Object.entries({
   dk2: '44546A',
   lt2: 'E7E6E6',
   accent1: '4472C4',
@@ -173,7 +174,7 @@ const defaultFormats = `
   <a:bgFillStyleLst>${solid.repeat(3)}</a:bgFillStyleLst>`
 
 function themeMarkup({
-  colors = defaultColors,
+  colors = systemColors + ownColors,
   fonts = defaultFonts,
   formats = defaultFormats,
 }: TestDeck['theme'] = {}): string {

@@ -48,7 +48,7 @@ export function getThemeContext(handle: SlideHandle | LayoutHandle): SlideThemeC
     found = {
       theme: colorsOfTheme(root),
       colorMap: readColorMap(slide),
-      fonts: readThemeFonts(root),
+      fonts: readThemeFonts(root) ?? getThemeFonts(slide),
       root,
       partName: part?.name ?? null,
     }

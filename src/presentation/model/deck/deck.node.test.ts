@@ -58,7 +58,9 @@ test('a placeholder is matched by index first, then by a type that stands in for
 test('size and first number of the slides are what the presentation says', () => {
   const stated = openTestDeck({ presentation: '<p:sldSz cx="100" cy="50" type="custom"/>' })
   assert.deepEqual(getSlideSize(stated), { width: 100, height: 50, type: 'custom' })
-  assert.equal(getSlideSize(openTestDeck({})), null)
+  for (const presentation of ['', '<p:sldSz cx="abc" cy="50"/>', '<p:sldSz cx="100" cy="0"/>']) {
+    assert.equal(getSlideSize(openTestDeck({ presentation })), null, presentation)
+  }
   assert.equal(getFirstSlideNumber(stated), 1)
   assert.throws(() => getSlideSize(openTestDeck({ presentation: '<p:sldSz cx="1"/>' })), /missing cx\/cy/)
 })

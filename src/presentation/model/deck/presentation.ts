@@ -128,10 +128,11 @@ export function getSlideIndex(slide: SlideHandle): number {
   return getSlides({ package: slide.package }).findIndex(other => other.partName === slide.partName)
 }
 
+/** Null where the deck states none with an area. */
 export function getSlideSize(presentation: PresentationHandle): SlideSize | null {
   const root = getPresentationRoot(presentation.package)
   const size = root && readPresentation(root).slideSize
-  if (!size) return null
+  if (!size || !(size.cx > 0 && size.cy > 0)) return null
   const { cx, cy, type } = size
   return { width: cx, height: cy, ...(type !== undefined && { type }) }
 }

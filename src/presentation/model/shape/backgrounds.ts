@@ -91,7 +91,8 @@ const findFill = (level: Level | null, kind: string) =>
 
 function readBackground(level: Level | null): BackgroundFill {
   if (!level) return { kind: 'inherit' }
-  for (const fill of fillsOf(level)) {
+  const fills = fillsOf(level)
+  for (const fill of fills) {
     switch (fill.name.localName) {
       case 'solidFill':
         return { kind: 'solid', ...readSolid(fill, level.context) }
@@ -104,8 +105,7 @@ function readBackground(level: Level | null): BackgroundFill {
     }
   }
   // A reference to an entry that the theme lacks still has a colour
-  const background = backgroundOf(level)
-  const reference = findPmlChild(background, 'bgPr') ? null : findPmlChild(background, 'bgRef')
+  const reference = fills.length ? null : findPmlChild(backgroundOf(level), 'bgRef')
   const solid = readSolid(reference, level.context)
   return solid.color ? { kind: 'solid', ...solid } : { kind: 'inherit' }
 }

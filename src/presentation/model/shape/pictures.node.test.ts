@@ -103,8 +103,8 @@ test('each level tells its own background, in the colours of the slide', () => {
       after: '<p:clrMapOvr><a:overrideClrMapping bg1="accent2"/></p:clrMapOvr>',
     },
     {
-      theme: { formats: `<a:bgFillStyleLst><a:gradFill>${stop}</a:gradFill></a:bgFillStyleLst>` },
-      layout: background('<a:noFill/>'),
+      theme: { formats: `<a:bgFillStyleLst><a:gradFill>${stop}</a:gradFill><a:noFill/></a:bgFillStyleLst>` },
+      layout: { background: '<p:bg><p:bgRef idx="1002"><a:srgbClr val="FF0000"/></p:bgRef></p:bg>' },
       master: { background: background(`<a:solidFill>${accent}</a:solidFill>`) },
     },
   )

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'vitest'
 import * as library from '../..'
 import { openTestSlide, testShape } from '../../test-deck'
+import { getBulletStyle } from './own-values'
 import { getRunFormatEffective } from './text-inheritance'
 
 const shapeOf = (paragraphs: string) =>
@@ -37,13 +38,15 @@ test('a range selects the paragraphs that it touches, and cuts no character in t
 
 test('a paragraph and a run tell what they state themselves, and nothing else', () => {
   const shape = shapeOf(`<a:p><a:pPr algn="ctr" lvl="2" marL="10" indent="-5">
-    <a:buClr><a:schemeClr val="accent1"/></a:buClr><a:buSzPct val="75000"/><a:buFontTx/></a:pPr>
+    <a:buClr><a:schemeClr val="accent1"/></a:buClr><a:buSzPct val="75000"/><a:buFontTx/>
+    <a:buChar char="–"/><a:buNone/></a:pPr>
     <a:r><a:rPr b="1"/><a:t>a</a:t></a:r><a:endParaRPr sz="900"/></a:p>
     <a:p><a:pPr algn="centre" lvl="x"/><a:r><a:t>b</a:t></a:r></a:p>`)
   const told = (index: number) => [
     library.getParagraphAlignment(shape, index),
     library.getParagraphLevel(shape, index),
     Object.values(library.getParagraphIndents(shape, index)),
+    getBulletStyle(shape, index),
     Object.values(library.getBulletFormat(shape, index)),
     library.getRunFormat(shape, index, 0),
     library.getEndParagraphFormat(library.getParagraph(shape, index)),
@@ -52,11 +55,12 @@ test('a paragraph and a run tell what they state themselves, and nothing else', 
     'ctr',
     2,
     [10, null, -5],
+    { char: '–' },
     ['#4472C4', 0.75, null, null],
     { bold: true },
     { size: 9 },
   ])
-  assert.deepEqual(told(1), [null, 0, [null, null, null], [null, null, null, null], null, null])
+  assert.deepEqual(told(1), [null, 0, [null, null, null], null, [null, null, null, null], null, null])
 })
 
 test('a shape tells what it states itself, and nothing of its placeholder on the layout', () => {

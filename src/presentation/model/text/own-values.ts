@@ -6,7 +6,13 @@ import type { ShapeHandle } from '../deck/handles'
 import { findDmlChild, getAttr, type XmlElement } from '../package/xml-tree'
 import { parseIntOrNull } from '../values'
 import { checkTextAlign } from '../vocabularies'
-import { type Bullet, type BulletDetail, readBulletDetail, readParagraphProperties } from './paragraph-format'
+import {
+  type Bullet,
+  type BulletDetail,
+  readBulletDetail,
+  readFirstBullet,
+  readParagraphProperties,
+} from './paragraph-format'
 import { type RunEntry, type RunFormat, readRunEntries, readRunFormat } from './run-format'
 import {
   bodyPropertiesOf,
@@ -83,7 +89,7 @@ export function getParagraphSpacing(holder: TextHolder, index: number) {
 }
 
 export const getBulletStyle = (holder: TextHolder, index: number): Bullet | null =>
-  statedBy(holder, index).bullet ?? null
+  readFirstBullet(propertiesOf(holder, index))
 
 export function getBulletFormat(holder: TextHolder, index: number): BulletFormat {
   const properties = propertiesOf(holder, index)

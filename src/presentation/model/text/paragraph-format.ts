@@ -132,6 +132,15 @@ function readSpacing(element: XmlElement, name: 'lnSpc' | 'spcBef' | 'spcAft'): 
   return value === null ? null : { kind: percent ? 'pct' : 'pts', value }
 }
 
+/** Should an element have several bullets, its first is the one that it states, though its last is drawn. */
+export function readFirstBullet(element: XmlElement | null): Bullet | null {
+  for (const child of dmlChildren(element)) {
+    const bullet = readBullet(child)
+    if (bullet) return bullet
+  }
+  return null
+}
+
 /** The bullet that a child of the paragraph's properties asks for; null for any other child. */
 function readBullet(child: XmlElement): Bullet | null {
   switch (child.name.localName) {

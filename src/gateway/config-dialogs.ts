@@ -4,9 +4,10 @@ import { openPage } from '../shell/frame/dialog'
 import { choiceField } from '../shell/frame/fields'
 import { pageLoad } from '../shell/frame/loads'
 import { loadingState, searchField } from '../shell/frame/parts'
+import { unlessMade } from '../shell/sync/repeatable'
 import { changeForm, type Done } from './change-dialog'
 import type { GatewayCatalog, GatewayConfigStatus, GatewayImportList } from './gateway-host'
-import { changeConfiguration, readImportList } from './gateway-host'
+import { changeConfiguration, readConfiguration, readImportList } from './gateway-host'
 import { mostRows } from './model-options'
 
 /** Copies suppliers, with their keys, from another tool's store on the server. */
@@ -72,12 +73,18 @@ export function gatewayConfigConfirm(
   let model = ids.find(id => id === state.model) ?? ids[0] ?? ''
   let query = ''
 
-  const send = () =>
-    changeConfiguration(profile, restoring ? 'restore' : 'use', {
+  function send(): Promise<string> {
+    const request = changeConfiguration(profile, restoring ? 'restore' : 'use', {
       revision: state.revision,
       model,
       ...(discardsChanges && { confirm_external_changes: true }),
     })
+    return unlessMade(request, async () => {
+      const { status } = await readConfiguration(profile)
+      const made = restoring ? !status.hasBackup : status.provider === 'vantle' && status.model === model
+      return made ? '当前配置已更新' : undefined
+    })
+  }
 
   function search(text: string): void {
     query = text.toLowerCase()

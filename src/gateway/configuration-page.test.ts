@@ -42,6 +42,8 @@ test('what is changed in the gateway of another server never reaches the active 
   await app.sees('模型列表已更新并保存')
   await app.tap(buttonIn(app, card, '模型 2'))
   await app.tap('删除模型')
+  const models = `POST ${gateway}/sources/${supplier(other, '青杉').id}/models`
+  other.loseReply(`${models}/delete`)
   await app.tap('#modal [type="submit"]')
   await app.sees('模型已从目录移除')
   await app.type('#gateway-model-name', 'spruce-5')
@@ -50,6 +52,7 @@ test('what is changed in the gateway of another server never reaches the active 
   assert.equal(app.document.querySelectorAll('.gateway-model').length, 1, 'the search finds the new one')
   await app.tap('编辑自定义模型')
   await app.type('#gateway-model-name', 'spruce-6')
+  other.loseReply(`${models}/edit`)
   await app.tap('保存')
   await app.sees('自定义模型已修改')
   await app.tap('#close-modal')
@@ -155,6 +158,7 @@ test('a supplier is added, tested and used, and the configuration restored after
 
   await app.tap('使用 Vantle')
   await app.type('#modal .search', 'polaris') // it hides the chosen model, which stays chosen
+  host.loseReply(`POST ${gateway}/configuration/use`)
   await app.tap('备份并使用')
   await app.sees('原始配置已备份')
   assert.deepEqual(state.file, { provider: 'vantle', model: `${id}/fresh-1` })
@@ -169,6 +173,7 @@ test('a supplier is added, tested and used, and the configuration restored after
   assert.isTrue(buttonIn(app, '.gateway-status', '使用 Vantle').matches(':disabled'))
   await app.tap('还原配置')
   await app.sees('当前文件中的新设置不会合并')
+  host.loseReply(`POST ${gateway}/configuration/restore`)
   await app.tap('确认还原')
   await dialogClosed(app)
   assert.deepEqual(state.file, original)

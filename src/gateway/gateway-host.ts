@@ -2,6 +2,7 @@ import { listOf } from '../shell/border'
 import type { Method } from '../shell/bridge'
 import { activeServerProfile } from '../shell/host'
 import { route } from '../shell/route'
+import { unlessMade } from '../shell/sync/repeatable'
 import { api, nativeCall } from '../shell/transport'
 
 // The model gateway of a server: one virtual supplier in front of several real ones. Their keys stay there.
@@ -162,7 +163,13 @@ export function addModel(profile: string, source: string, name: string): Promise
 }
 
 export function editModel(profile: string, source: string, id: string, name: string) {
-  return changeModel(profile, `${sourcePath(source)}/models/edit`, { previous: id, model: name })
+  const request = changeModel(profile, `${sourcePath(source)}/models/edit`, { previous: id, model: name })
+  return unlessMade(request, async () => {
+    const { data, sources } = await readCatalog(profile)
+    const renamed = data.find(row => row.upstreamModel === name && sourceOf(row, sources) === source)
+    if (!renamed || data.some(row => row.id === id && row !== renamed)) return undefined
+    return { model: renamed.id, upstreamModel: name, message: '自定义模型已修改' }
+  })
 }
 
 async function changeModel(profile: string, path: string, body: object): Promise<GatewayModelChange> {
@@ -173,7 +180,11 @@ async function changeModel(profile: string, path: string, body: object): Promise
 }
 
 export function deleteModel(profile: string, source: string, id: string): Promise<{ message?: string }> {
-  return gatewayRequest(profile, `${sourcePath(source)}/models/delete`, { model: id })
+  const path = `${sourcePath(source)}/models/delete`
+  return unlessMade(gatewayRequest<{ message?: string }>(profile, path, { model: id }), async () => {
+    const { data } = await readCatalog(profile)
+    return data.some(row => row.id === id) ? undefined : { message: '模型已从目录移除' }
+  })
 }
 
 /** Sends the model one small real request, which costs money. */

@@ -3,7 +3,7 @@ import { openPage } from '../shell/frame/dialog'
 import { choiceField } from '../shell/frame/fields'
 import { icon } from '../shell/frame/icons'
 import { webAddress } from '../shell/links'
-import { repeatableDelete, repeatableSave } from '../shell/sync/repeatable'
+import { repeatableSave, unlessMade } from '../shell/sync/repeatable'
 import { changeForm, type Done } from './change-dialog'
 import type { GatewayCatalog, GatewaySupplier } from './gateway-host'
 import { changeConfiguration, readCatalog, readConfiguration, saveSearchRoute } from './gateway-host'
@@ -121,11 +121,11 @@ export function gatewayDeleteSupplier(
 ): void {
   const page = openPage('gateway-delete', '删除聚合供应商')
 
-  async function send(): Promise<string> {
-    const isThere = async () => (await readConfiguration(profile)).suppliers.some(row => row.id === id)
-    const request = changeConfiguration(profile, 'delete', { id, revision })
-    return (await repeatableDelete(request, isThere)) ?? '供应商已删除'
-  }
+  const send = () =>
+    unlessMade(changeConfiguration(profile, 'delete', { id, revision }), async () => {
+      const { suppliers } = await readConfiguration(profile)
+      return suppliers.some(row => row.id === id) ? undefined : '供应商已删除'
+    })
 
   const question = html`<p>删除 <b>${name}</b>？</p>
     <p class="note">将移除 Vantle 中的密钥及模型目录。CC Switch 的原记录不受影响；被原生配置或会话使用的供应商不能删除。</p>`

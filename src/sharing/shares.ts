@@ -3,7 +3,7 @@ import { toast } from '../shell/frame/notices'
 import { activeServerProfile } from '../shell/host'
 import { route } from '../shell/route'
 import { store } from '../shell/store'
-import { repeatableDelete, repeatableSave } from '../shell/sync/repeatable'
+import { repeatableSave, unlessMade } from '../shell/sync/repeatable'
 import { changeLists, readSinceLastChange } from '../shell/sync/sessions'
 import { api } from '../shell/transport'
 import type { ShareCapabilities } from '../shell/types'
@@ -66,9 +66,12 @@ export function revokeShare(sharing: SessionSharing, id: string): Promise<void> 
 }
 
 export function deleteShare(sharing: SessionSharing, id: string): Promise<void> {
-  const request = api(route`/session-shares/${id}/record`, undefined, 'DELETE')
-  const isThere = async () => (await readSharing(sharing.sid)).shares.some(share => share.id === id)
-  return endShare(sharing, id, repeatableDelete(request, isThere))
+  const request = api<unknown>(route`/session-shares/${id}/record`, undefined, 'DELETE')
+  const look = async () => {
+    const { shares } = await readSharing(sharing.sid)
+    return shares.some(share => share.id === id) ? undefined : true
+  }
+  return endShare(sharing, id, unlessMade(request, look))
 }
 
 async function endShare({ sid, shares }: SessionSharing, id: string, end: Promise<unknown>): Promise<void> {

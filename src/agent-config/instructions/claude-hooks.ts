@@ -4,7 +4,7 @@ import { disclosure } from '../../shell/frame/disclosure'
 import { choiceField, optionsOf, textField } from '../../shell/frame/fields'
 import { iconButton, inlineConfirm, note } from '../../shell/frame/parts'
 import { keyed } from '../../shell/frame/repeat'
-import { repeatableSave } from '../../shell/sync/repeatable'
+import { repeatableSave, unlessMade } from '../../shell/sync/repeatable'
 import { dotted, labelOf } from '../../shell/text'
 import { openConfigPage, type Toolbar } from '../config-page'
 import { action, cards, codeField, fieldNote, inSteps, jsonText, parseJson, unread } from '../config-views'
@@ -50,16 +50,6 @@ export function showClaudeHooks(back: () => void): void {
     editing: () => editor !== undefined,
   })
   const steps = inSteps(page, 40, '加载更多 Hook')
-  const remove = repeatableSave(
-    (id: string | undefined, _: undefined) => page.ask<HookEditResult>('hook-edit', { op: 'remove', id }),
-    async () => {
-      const catalog = await page.ask<NativeHookCatalog>('native-hooks')
-      const left = listOf(catalog.hooks)
-      const fewer = left.length < listOf(data?.hooks).length // else it has only changed
-      const is = (id?: string) => fewer && !left.some(hook => hook.id === id)
-      return [{ is, base: undefined, reply: { catalog, catalogConfirmed: true } }]
-    },
-  )
   load()
 
   function blocked(): boolean {
@@ -130,6 +120,16 @@ export function showClaudeHooks(back: () => void): void {
     return Promise.all(added.map(read))
   }
 
+  function remove(id: string | undefined): Promise<HookEditResult> {
+    return unlessMade(page.ask('hook-edit', { op: 'remove', id }), async () => {
+      const catalog = await page.ask<NativeHookCatalog>('native-hooks')
+      const left = listOf(catalog.hooks)
+      // One that was changed elsewhere has another id, and is still there.
+      const gone = left.length < listOf(data?.hooks).length && left.every(hook => hook.id !== id)
+      return gone ? { catalog, catalogConfirmed: true } : undefined
+    })
+  }
+
   function send(change: () => Promise<HookEditResult>): void {
     page.notice = ''
     void page.write(async () => {
@@ -197,7 +197,7 @@ export function showClaudeHooks(back: () => void): void {
     return inlineConfirm(
       `从 ${labelOf(sources, source)} 删除此 Hook？`,
       { title: '取消', label: '取消删除 Hook', click: page.act(() => (removing = undefined)) },
-      { title: '确认删除 Hook', disabled: blocked(), click: () => send(() => remove(id, undefined)) },
+      { title: '确认删除 Hook', disabled: blocked(), click: () => send(() => remove(id)) },
       { worded: true },
     )
   }

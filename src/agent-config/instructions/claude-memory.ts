@@ -7,6 +7,7 @@ import { switchField, tabs } from '../../shell/frame/fields'
 import { icon } from '../../shell/frame/icons'
 import { note } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
+import { unlessMade } from '../../shell/sync/repeatable'
 import type { DocumentPayload } from '../../shell/types'
 import { askSession, openConfigPage } from '../config-page'
 import { inSteps, sheetOf, unread } from '../config-views'
@@ -46,11 +47,16 @@ export function showClaudeMemory(back: () => void): void {
     steps.reset()
   }
 
-  function saveSetting(key: string, enabled: boolean): void {
+  function saveSetting(key: 'autoMemoryEnabled' | 'autoDreamEnabled', enabled: boolean): void {
     opening = undefined
     void page.perform(async () => {
       const body = { key, enabled, expected: !enabled }
-      const reply = await page.ask<{ memory?: MemoryCatalog; applied?: boolean }>('memory-setting', body)
+      type Reply = { memory?: MemoryCatalog; applied?: boolean }
+      const reply = await unlessMade(page.ask<Reply>('memory-setting', body), async () => {
+        const memory = await page.ask<MemoryCatalog>('native-memory')
+        const settings = { autoMemoryEnabled: memory.auto_memory, autoDreamEnabled: memory.auto_dream }
+        return settings[key]?.enabled === enabled ? { memory } : undefined
+      })
       data = reply.memory
       if (!reply.applied) throw new Error('设置已保存，但当前会话尚未确认生效，请刷新或重新连接会话。')
     })
@@ -91,7 +97,12 @@ export function showClaudeMemory(back: () => void): void {
       ${reconnect.view()}`
   }
 
-  function settingView(name: string, key: string, setting: MemorySetting, state: string) {
+  function settingView(
+    name: string,
+    key: Parameters<typeof saveSetting>[0],
+    setting: MemorySetting,
+    state: string,
+  ) {
     return switchField({
       label: `所有会话的${name}`,
       words: html`<span class="words"><span>${name}</span><small>${setting.status || state}</small></span>`,

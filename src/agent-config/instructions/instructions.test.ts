@@ -107,6 +107,9 @@ test('a memory file is edited in the reader, and one that comes after a change o
   await app.tap(dream)
   await app.sees('设置已保存，但当前会话尚未确认生效')
   assert.isTrue(isOn())
+  host.loseReply('POST /sessions/s1/memory-setting')
+  await app.tap(dream)
+  await app.waitFor(() => !isOn(), 'the switch to say what the host has')
 
   await app.tap('指令文件')
   await app.tap('本地指令')

@@ -5,6 +5,7 @@ import { switchField } from '../../shell/frame/fields'
 import { iconButton } from '../../shell/frame/parts'
 import { keyed } from '../../shell/frame/repeat'
 import { isClaude } from '../../shell/store'
+import { unlessMade } from '../../shell/sync/repeatable'
 import { labelOf } from '../../shell/text'
 import { openConfigPage, type Toolbar } from '../config-page'
 import { cards, unread } from '../config-views'
@@ -55,9 +56,21 @@ export function showClaudeMcpServers(): void {
   }
 
   /** Every reply has the whole list, which then is what the page shows. */
-  async function send(operation: string, body?: object): Promise<void> {
-    servers = listOf((await page.ask<McpServerList>(operation, body)).servers)
+  function take(list: McpServerList): void {
+    servers = listOf(list.servers)
     draft = undefined
+  }
+
+  async function send(operation: string, body?: object): Promise<void> {
+    take(await page.ask<McpServerList>(operation, body))
+  }
+
+  async function remove(name: string): Promise<void> {
+    const list = await unlessMade(page.ask<McpServerList>('mcp-delete', { name }), async () => {
+      const now = await page.ask<McpServerList>('mcp-status')
+      return listOf(now.servers).some(server => server.name === name) ? undefined : now
+    })
+    take(list)
   }
 
   function load(): void {
@@ -138,7 +151,7 @@ export function showClaudeMcpServers(): void {
         question: '删除这个服务？',
         cancel: { title: '取消' },
         confirm: { title: '确认删除服务' },
-        click: () => page.perform(() => send('mcp-delete', { name: draft.name })),
+        click: () => page.perform(() => remove(draft.name)),
       },
     })
   }

@@ -45,6 +45,7 @@ test("a switch moves only with the host's reply, and a session's own server is a
   await app.tap('编辑会话配置')
   await app.tap('删除服务')
   assert.equal(fieldValue(app, '#mcp-json'), '{\n  "command": "notes"\n}')
+  host.loseReply('POST /sessions/s1/mcp-delete')
   await app.tap('确认删除服务')
   await app.sees('5 个服务')
 })

@@ -32,6 +32,11 @@ test('a plugin is switched after a question, and a reload that costs the cache n
     [undefined, true],
   )
 
+  await app.tap('[title="在此来源禁用插件"]:enabled')
+  host.loseReply('POST /sessions/s1/plugin-toggle')
+  await app.tap('确认修改插件')
+  await app.sees('已保存来源设置')
+
   // The agent begins to work while the buttons still stand enabled.
   host.push('s1', 'turn/started', { turn: { id: 't1' } })
   await app.waitFor(() => !app.find('#stop').hidden)

@@ -2,6 +2,7 @@ import { html, nothing } from 'lit-html'
 import { type CatalogReload, reloadCatalog } from '../../runtime/commands/command-catalog'
 import { listOf } from '../../shell/border'
 import { iconButton, inlineConfirm, note } from '../../shell/frame/parts'
+import { unlessMade } from '../../shell/sync/repeatable'
 import { openConfigPage } from '../config-page'
 import { action, cards, inSteps, unread } from '../config-views'
 import { scopeLabel } from '../scopes'
@@ -50,7 +51,13 @@ export function showClaudePlugins(back: () => void): void {
 
   function toggle({ key, revision }: NativePlugin, enabled: boolean): void {
     void page.write(async () => {
-      const result = await page.ask<PluginToggleResult>('plugin-toggle', { key, revision, enabled })
+      const request = page.ask<PluginToggleResult>('plugin-toggle', { key, revision, enabled })
+      const result = await unlessMade(request, async () => {
+        const catalog = await page.ask<NativePluginCatalog>('native-plugins')
+        const plugin = listOf(catalog.plugins).find(plugin => plugin.key === key)
+        if (plugin?.scopeEnabled !== enabled) return undefined
+        return { saved: true, scopeConfirmed: plugin.enabled === enabled, catalog }
+      })
       data = result.catalog
       question = undefined
       page.notice = toggleNotice(result)

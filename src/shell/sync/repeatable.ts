@@ -22,32 +22,32 @@ export function repeatableSave<Content, Base, Reply>(
   const sent: Content[] = []
 
   async function arrived(): Promise<Held<Content, Base, Reply> | undefined> {
-    const rows = await unlessDead(read())
+    const rows = await read()
     return rows.find(row => sent.some(content => row.is(content)))
   }
 
   return async (content, base) => {
-    const earlier = sent.length ? await arrived() : undefined
+    const earlier = sent.length ? await unlessDead(arrived()) : undefined
     sent.push(content)
-    const reply = earlier?.is(content)
-      ? earlier.reply
-      : await unlessDead(post(content, earlier ? earlier.base : base)).catch(async error => {
-          const held = await arrived().catch(() => undefined)
-          if (!held?.is(content)) throw error
-          return held.reply
-        })
+    const look = async () => {
+      const held = await arrived()
+      return held?.is(content) ? { reply: held.reply } : undefined
+    }
+    const send = async () => ({ reply: await post(content, earlier ? earlier.base : base) })
+    const { reply } = earlier?.is(content) ? earlier : await unlessMade(send(), look)
     sent.length = 0
     return reply
   }
 }
 
-/** Deletes. What is not there after a failure has been deleted, by this try or by one whose reply was lost. */
-export function repeatableDelete<T>(
-  request: Promise<T>,
-  isThere: () => Promise<boolean>,
-): Promise<T | undefined> {
-  return unlessDead(request).catch(async error => {
-    if (await unlessDead(isThere()).catch(() => true)) throw error
-    return undefined
+/**
+ * For a change that the host refuses to make twice, such as a deletion. After a failure `look` gives its outcome if
+ * the host has made it, by this try or by one whose reply was lost.
+ */
+export function unlessMade<T>(change: Promise<T>, look: () => Promise<T | undefined>): Promise<T> {
+  return unlessDead(change).catch(async error => {
+    const outcome = await unlessDead(look()).catch(() => undefined)
+    if (outcome === undefined) throw error
+    return outcome
   })
 }

@@ -15,6 +15,8 @@ export interface ConfigPage extends Page {
   readonly sid: string
   /** A job runs. Templates disable what must wait for it. */
   readonly loading: boolean
+  /** The job is no reading of the page, which leaves alone what is typed meanwhile. */
+  readonly writing: boolean
   /** The agent is at work, and its configuration must not change under it. */
   readonly busy: boolean
   /** The status line. */
@@ -57,23 +59,23 @@ interface Layout {
 export function openConfigPage(view: string, title: string, layout: Layout): ConfigPage {
   const sid = store.current!.id
   const dialog = openPage(view, title, { session: sid })
-  let loading = false
+  let running: 'reading' | 'writing' | undefined
   /** It counts in its place: above an editor that covers the list, the list's failure says nothing. */
   let failedRead: { message: string; job: Job; place: string } | undefined
   let shownPlace = ''
   let shownBusy = false
   const placeNow = () => layout.place?.() ?? ''
 
-  async function run(job: Job, fail: (error: unknown) => void): Promise<void> {
-    if (loading || page.signal.aborted) return
+  async function run(kind: typeof running, job: Job, fail: (error: unknown) => void): Promise<void> {
+    if (running || page.signal.aborted) return
     const pressed = document.activeElement?.closest<HTMLElement>('button, [type=checkbox]')
     const before = failedRead
-    loading = true
+    running = kind
     failedRead = undefined
     page.clearError()
     page.redraw()
     await job().catch(error => isAbort(error) || fail(error))
-    loading = false
+    running = undefined
     if (before && before.place !== placeNow()) failedRead ??= before // it has opened the editor
     page.redraw()
     // A control loses the focus while it is disabled.
@@ -85,7 +87,10 @@ export function openConfigPage(view: string, title: string, layout: Layout): Con
     sid,
     notice: '',
     get loading() {
-      return loading
+      return running !== undefined
+    },
+    get writing() {
+      return running === 'writing'
     },
     get busy() {
       return isBusy(store.current?.status)
@@ -115,9 +120,10 @@ export function openConfigPage(view: string, title: string, layout: Layout): Con
       page.signal.throwIfAborted()
       return page.reply(askSession(sid, operation, body))
     },
-    perform: job => run(job, page.fail),
+    perform: job => run('writing', job, page.fail),
     write: async job => (page.busy ? page.redraw() : page.perform(job)),
-    load: job => run(job, error => (failedRead = { message: errorText(error), job, place: placeNow() })),
+    load: job =>
+      run('reading', job, error => (failedRead = { message: errorText(error), job, place: placeNow() })),
   }
   listen('header', page.signal, () => shownBusy && !page.busy && layout.editing?.() && page.redraw())
   return page

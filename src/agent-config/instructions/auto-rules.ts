@@ -89,7 +89,7 @@ export function claudeAutoRules(back: () => void): void {
         label: '自定义规则 · JSON',
         rows: 10,
         value: text,
-        disabled: page.loading,
+        disabled: page.writing,
         change: typed => (text = typed),
       })}
       ${kept ? rules('服务器上现有的规则', state.config) : nothing}

@@ -132,8 +132,10 @@ test('rules are saved and reset under the revision that was read, and a refusal 
   await app.sees('另有 3 条旧版 deny 配置')
   host.fail('POST /sessions/s1/auto-rules', 502)
   await app.tap('重新读取规则')
-  await app.type('#auto-rules', '{')
+  const release = host.hold('POST /sessions/s1/auto-rules', 1)
   await app.tap('重试') // as the app does by itself once the host answers again
+  await app.type('#auto-rules', '{')
+  release()
   await app.sees('你的编辑仍保留')
   for (const [text, complaint] of [
     ['{', '规则不是有效的 JSON，编辑内容已保留'],

@@ -68,7 +68,7 @@ export function serverEditorView(
       label: '服务名称',
       value: draft.name,
       maxLength: 100,
-      disabled: disabled || draft.stored,
+      disabled: page.writing || draft.stored,
       change: name => (draft.name = name),
     })}
     ${codeField({
@@ -77,7 +77,7 @@ export function serverEditorView(
       rows: 8,
       value: draft.text,
       maxLength,
-      disabled,
+      disabled: page.writing,
       change: text => (draft.text = text),
     })}
     ${draft.deleting ? question : buttons}`

@@ -82,14 +82,14 @@ export function homeGroupSessions(): GroupHomeEntry[] {
   })
 }
 
-let homeRefreshAt = 0
+let homeRefreshAt = Number.NEGATIVE_INFINITY
 let homeRefreshing = false
 
 /** The home page calls it on every draw. */
 export function refreshHomeGroups(): void {
-  const due = !homeRefreshing && Date.now() - homeRefreshAt >= period
+  const due = !homeRefreshing && performance.now() - homeRefreshAt >= period
   if (!due || !store.paired || store.appView !== 'home' || document.hidden) return
-  homeRefreshAt = Date.now()
+  homeRefreshAt = performance.now()
   homeRefreshing = true
   void loadGroups().finally(() => (homeRefreshing = false))
 }

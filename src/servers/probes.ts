@@ -1,6 +1,6 @@
 import { updateNativeRecent } from '../navigation/threads/native-threads'
 import { listOf } from '../shell/border'
-import type { ConnectionState, ServerProfile, ServerSnapshot } from '../shell/bridge'
+import type { ConnectionState, ServerProfile } from '../shell/bridge'
 import { isAppForeground } from '../shell/host'
 import { store } from '../shell/store'
 import { nativeCall } from '../shell/transport'
@@ -25,7 +25,7 @@ export function probeRunning(): boolean {
 export async function refreshServerPreviews(force = false): Promise<Set<string> | undefined> {
   if (!globalThis.Native?.serverProbe || pass || !isAppForeground()) return undefined
   const stored = new Set<string>()
-  const due = store.serverProfiles.filter(({ id }) => force || !isRecent(store.serverSnapshots.get(id)))
+  const due = store.serverProfiles.filter(({ id }) => force || !isRecent(id))
   pass = twoAtATime(due, async profile => {
     if (await probe(profile)) stored.add(profile.id)
   }).finally(() => {
@@ -49,8 +49,11 @@ export async function probeServer(id: string): Promise<void> {
   if (profile && globalThis.Native?.serverProbe && isAppForeground()) await probe(profile)
 }
 
-function isRecent(snapshot?: ServerSnapshot): boolean {
-  return snapshot !== undefined && Date.now() - snapshot.checkedAt <= probeInterval
+/** When each server was last probed, in ms since the page began: a device may correct its clock. */
+const probed = new Map<string, number>()
+
+function isRecent(id: string): boolean {
+  return store.serverSnapshots.has(id) && performance.now() - probed.get(id)! <= probeInterval
 }
 
 /** A failure leaves the old result. Says whether there is a new one. */
@@ -59,6 +62,7 @@ async function probe(profile: ServerProfile): Promise<boolean> {
   const drops = snapshotDrops(id)
   const found = await nativeCall('serverProbe', id).catch(() => undefined)
   if (!found || !isUnchanged(profile) || drops !== snapshotDrops(id)) return false
+  probed.set(id, performance.now())
   store.serverSnapshots.set(id, {
     ...found,
     ssh: knownState(found.ssh),

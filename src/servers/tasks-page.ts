@@ -56,12 +56,13 @@ export function showBackgroundTasks(): void {
   /** A few servers at a time, in turn. */
   async function askHosts(rows: ServerTask[]): Promise<void> {
     const servers = [...new Set(rows.filter(awaitsReceipt).map(row => row.profile))]
-    if (fetching || Date.now() < nextFetch || !servers.length || !globalThis.Native?.remoteSetup) return
+    if (fetching || performance.now() < nextFetch || !servers.length || !globalThis.Native?.remoteSetup)
+      return
     turn %= servers.length
     const taken = [...servers.slice(turn), ...servers.slice(0, turn)].slice(0, serversAtOnce)
     turn += taken.length
     fetching = true
-    nextFetch = Date.now() + receiptInterval
+    nextFetch = performance.now() + receiptInterval
     await Promise.all(taken.map(fetchReceipts))
     fetching = false
     renderServerView()

@@ -70,7 +70,7 @@ async function loadNavigation(): Promise<void> {
     takeUpUnsent(), // what a former page could not send
   ])
   if (Array.isArray(recent?.data) && !store.nativeRecent.has(activeServerProfile)) {
-    store.nativeRecent.set(activeServerProfile, { result: recent, checkedAt: 0 })
+    store.nativeRecent.set(activeServerProfile, { result: recent, checkedAt: Number.NEGATIVE_INFINITY })
   }
   const fromCache =
     navigation !== null && Array.isArray(navigation.projects) && Array.isArray(navigation.sessions)

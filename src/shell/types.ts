@@ -274,7 +274,7 @@ export interface OutboxEntry extends TimelineItem {
   /** The host has accepted it durably. */
   serverSeen?: boolean
   acceptedRevision?: number
-  /** Not submitted again before this time, in ms. */
+  /** Not submitted again before this time, in ms since the page began: a device may correct its clock. */
   retryAt?: number
   retryCount?: number
   deliveryError?: string
@@ -698,7 +698,7 @@ export interface ShareContext {
   /** The guest holds a seat. */
   control: boolean
   assetBase: string
-  /** No poll before this time, unless it is forced. */
+  /** No poll before this time, in ms since the page began, unless it is forced. */
   retryAt: number
   resume(force?: boolean): Promise<void>
 }

@@ -41,9 +41,11 @@ test('requests that died with the network hold up nothing once it is back', asyn
 test('in a tunnel the app says that it waits, and goes on by itself behind it', async () => {
   const host = startHost({ sessions: [{ id: 's1' }] })
   const app = await openApp(host, { session: 's1' })
+  app.window.Date.now = () => Date.now() - 3_600_000 // the phone corrects its clock
   const pass = (ms: number) => {
-    const now = app.window.Date.now.bind(app.window.Date)
-    app.window.Date.now = () => now() + ms
+    const { performance } = app.window
+    const now = performance.now.bind(performance)
+    performance.now = () => now() + ms
   }
   const polls = host.requests.filter(({ call }) => call === 'GET /sessions/s1/events').length
   host.delay('GET /sessions/s1/events', 60_000)

@@ -24,7 +24,7 @@ export function updateNativeRecent(profile: string, found: NativeRecent | undefi
   const old = store.nativeRecent.get(profile)?.result
   const keepsOld = (found.loading || found.error) && !found.data.length
   const result = { ...found, data: (keepsOld && old ? old : found).data.slice(0, keptThreads) }
-  store.nativeRecent.set(profile, { result, checkedAt: Date.now() })
+  store.nativeRecent.set(profile, { result, checkedAt: performance.now() })
   const shown = (recent?: NativeRecent) =>
     JSON.stringify([recent?.data, recent?.loading, recent?.error, Boolean(recent?.nextCursor)])
   if (shown(result) !== shown(old)) hooks.renderSidebar?.()
@@ -47,7 +47,7 @@ function isDue(): boolean {
   const known = store.nativeRecent.get(activeServerProfile)
   if (!known) return true
   const { result, checkedAt } = known
-  return Date.now() - checkedAt >= (result.loading ? 2_000 : result.error ? 10_000 : 60_000)
+  return performance.now() - checkedAt >= (result.loading ? 2_000 : result.error ? 10_000 : 60_000)
 }
 
 async function readRecent(): Promise<NativeRecent> {

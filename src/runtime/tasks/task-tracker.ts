@@ -25,7 +25,7 @@ const trackers = new Map<string, TaskActivityState>()
 export function initTaskTracker(): void {
   provide({
     codexTaskStatus,
-    applyTaskActivity: event => foldTaskEvent(taskActivityState(), event, Date.now()),
+    applyTaskActivity: event => foldTaskEvent(taskActivityState(), event, performance.now()),
     refreshTaskActivity() {
       taskActivityState().nextRefresh = 0
     },
@@ -56,10 +56,10 @@ export function childTaskStatus({ id, status }: AgentTask): string {
 export async function refreshTasksWhenDue(): Promise<void> {
   const sid = store.current?.id
   const tracker = taskActivityState()
-  if (!sid || tracker.loading || Date.now() < tracker.nextRefresh) return
+  if (!sid || tracker.loading || performance.now() < tracker.nextRefresh) return
   if (store.appView !== 'chat' || !isAppForeground()) return
   tracker.loading = true
-  tracker.nextRefresh = Date.now() + restingPause
+  tracker.nextRefresh = performance.now() + restingPause
   try {
     await trackList(() => readTasks(sid))
   } catch {
@@ -79,7 +79,7 @@ export async function trackList(read: () => Promise<TaskList>): Promise<TaskList
     tracker.nextRefresh = 0 // the list may revive a sub-agent whose end has just been told
     return list
   }
-  replaceTasks(tracker, list, Date.now())
+  replaceTasks(tracker, list, performance.now())
   hooks.renderHeader?.()
   return list
 }

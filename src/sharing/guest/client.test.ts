@@ -65,7 +65,11 @@ test('a failure names its cause and what follows from it, and logs nobody out', 
     answer = failing
     const failure = context.request(path, undefined, method).then(
       () => assert.fail(call),
-      (error: ShareError) => [error.message, (Date.now() - asked) / 1_000, context.retryAt > Date.now()],
+      (error: ShareError) => [
+        error.message,
+        (Date.now() - asked) / 1_000,
+        context.retryAt > performance.now(),
+      ],
     )
     answer = rights()
     await pass(seconds)

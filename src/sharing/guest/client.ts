@@ -71,13 +71,13 @@ export function createShareClient({ address, changed, loadApp }: ClientOptions) 
   /** The next heartbeat, or the next attempt after a failure. */
   let heartbeatTimer: ReturnType<typeof setTimeout> | undefined
   let shareBackoff = firstRetry
-  let lastResumeAt = 0
+  let lastResumeAt = Number.NEGATIVE_INFINITY
 
   const { shareRequest, abortPolling } = createRequests({
     pagePath: sharePagePath,
     token: () => context.token,
     putOut: logoutShare,
-    pollingFailed: () => (context.retryAt = Date.now() + shareBackoff),
+    pollingFailed: () => (context.retryAt = performance.now() + shareBackoff),
   })
   const { heartbeatOnce, dropHeartbeats } = createHeartbeat({
     send: body => shareRequest('heartbeat', body),
@@ -193,11 +193,11 @@ export function createShareClient({ address, changed, loadApp }: ClientOptions) 
     if (document.hidden) {
       cancelTimer()
       abortSharePolling()
-      lastResumeAt = 0 // however soon it is back, nothing else would start the heartbeat again
+      lastResumeAt = Number.NEGATIVE_INFINITY // however soon it is back, nothing else would start the heartbeat again
       return
     }
-    if (!login || !context.token || (!force && Date.now() - lastResumeAt < resumePause)) return
-    lastResumeAt = Date.now()
+    if (!login || !context.token || (!force && performance.now() - lastResumeAt < resumePause)) return
+    lastResumeAt = performance.now()
     cancelTimer()
     if (!force) resetBackoff()
     if (state.ready) app.resumeSharedChat?.()

@@ -214,7 +214,7 @@ export function watchHistory(): void {
     entries => {
       const marker = entries.at(-1)
       if (!marker?.isIntersecting) return
-      const missing = betweenRecords(marker.target) && Date.now() >= retryAt
+      const missing = betweenRecords(marker.target) && performance.now() >= retryAt
       if (missing || store.historyLoadArmed) void loadOlder()
     },
     { root: $('messages'), rootMargin: `${loadMargin}px 0px 1000000px 0px` },
@@ -247,7 +247,7 @@ export async function loadOlder(): Promise<void> {
     retryAt = 0
   } catch (error) {
     if (asked && store.selecting === generation) toast(errorText(error))
-    retryAt = Date.now() + retryPause
+    retryAt = performance.now() + retryPause
     setTimeout(watchHistory, retryPause)
   }
   if (store.selecting !== generation) return

@@ -5,13 +5,13 @@ let started = 0
 /** Begins a round of the poll, in place of any that is on its way, and gives its number. */
 export function beginRound(): number {
   store.polling = true
-  started = Date.now()
+  started = performance.now()
   return ++store.pollRevision
 }
 
 /** How long the round has been on its way, in ms. */
 export function roundTime(): number {
-  return Date.now() - started
+  return performance.now() - started
 }
 
 /** Gives up the round on its way, so that the next one can start at once. */

@@ -41,7 +41,7 @@ let unreachable = false
 export async function poll(generation = store.selecting, force = false): Promise<void> {
   const sid = store.current?.id
   if (!sid || !isAppForeground() || (store.polling && !force)) return
-  if (!force && (globalThis.VantleShare?.retryAt ?? 0) > Date.now()) return
+  if (!force && (globalThis.VantleShare?.retryAt ?? 0) > performance.now()) return
   const round = beginRound()
   const scope = { sessionId: sid }
   try {
@@ -164,8 +164,8 @@ export function startLoops(): void {
     const pause = isRunning(store.current?.status) ? 250 : 900
     const wanted = store.paired && store.current && store.appView === 'chat' && isAppForeground()
     if (wanted && store.polling) watchRound()
-    if (!wanted || store.polling || Date.now() - lastScheduledPoll < pause) return
-    lastScheduledPoll = Date.now()
+    if (!wanted || store.polling || performance.now() - lastScheduledPoll < pause) return
+    lastScheduledPoll = performance.now()
     void poll()
   }, 100)
   setInterval(() => {

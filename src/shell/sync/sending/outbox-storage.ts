@@ -56,7 +56,9 @@ export async function restoreOutboxes(
 /** The order is that of the stored ones: where the device is slow, the user may have written more meanwhile. */
 function takeUp(entries: Entries, stored: Pair[], inDatabase: boolean): OutboxEntry[] {
   const held = heldBy(entries)
-  const added = stored.filter(([id]) => !held.has(id)).map(([, entry]) => ({ ...entry, retryAt: 0 }))
+  const added = stored
+    .filter(([id]) => !held.has(id))
+    .map(([, entry]) => ({ ...entry, retryAt: 0, timelineRetryAt: 0 }))
   for (const [id] of stored) if (inDatabase || !held.has(id)) held.set(id, inDatabase)
   if (!added.length) return added
   const known = new Map([...entries, ...added.map(pairOf)])

@@ -80,7 +80,7 @@ const checks = new Map<string, Promise<void>>()
 /** Asks the host about the open session's messages in doubt, instead of sending them again. */
 export async function reconcileTimelineOutbox(sid: string): Promise<void> {
   if (store.current?.id !== sid) return
-  const now = Date.now()
+  const now = performance.now()
   const doubtful = [...outbox(sid).values()].filter(entry => inDoubt(entry, now))
   const notices = (hooks.sessionEventList?.(activeServerProfile, sid) ?? []).filter(
     row => row.status === 'unknown' && row.queueId && (row.receiptRetryAt ?? 0) <= now,
@@ -116,7 +116,7 @@ async function checkReceipts(sid: string, asked: Set<string>): Promise<void> {
     hooks.resolveQueueNotice?.(activeServerProfile, sid, receipt.id, receipt.status)
     const entry = entries.get(receipt.id)
     if (!entry) continue
-    const checked = afterCheck(entry, receipt, timelineRevision, Date.now())
+    const checked = afterCheck(entry, receipt, timelineRevision, performance.now())
     putEntry(entries, receipt.id, checked)
     if (!checked || checked.state === 'sent') {
       store.messageQueue = store.messageQueue.filter(row => row.id !== receipt.id)

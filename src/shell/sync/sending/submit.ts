@@ -46,7 +46,7 @@ export async function flushOutbox(sid: string): Promise<void> {
       if (!attached() || !mayWork()) return
       const entry = entries.get(id)!
       if (entry.answer || entry.timelinePending || entry.serverSeen || entry.state === 'sent') continue
-      if (entry.state === 'rejected' || (entry.retryAt ?? 0) > Date.now()) return
+      if (entry.state === 'rejected' || (entry.retryAt ?? 0) > performance.now()) return
       await submitEntry(sid, entries, entry, attached)
       if (!attached()) return
       const stored = persistOutbox(sid)
@@ -77,7 +77,7 @@ async function submitEntry(
     const entry = entries.get(id)
     if (!attached() || !entry) return
     const failure = { status: failureStatus(error), message: error instanceof Error ? error.message : '' }
-    const failed = afterFailure(entry, failure, Date.now())
+    const failed = afterFailure(entry, failure, performance.now())
     entries.set(id, failed)
     if (failed.state === 'rejected') store.pendingTurnTimes.delete(sid) // no turn will come of it
   }

@@ -95,8 +95,9 @@ function restoreDraft(sid: string, { edits, revision, ...draft }: StoredDraft): 
 
 /** Nothing of a guest's is kept on the device: the browser asks before a reload takes what is still unsent. */
 function askBeforeLosingWords(event: Event): void {
-  const waiting = [...store.outboxes.values()].some(entries => entries.size)
-  if (waiting || sessionDrafts().length) event.preventDefault()
+  const entries = [...store.outboxes.values()].flatMap(outbox => [...outbox.values()])
+  const unsent = entries.some(({ serverSeen, state }) => !serverSeen && state !== 'sent')
+  if (unsent || sessionDrafts().length) event.preventDefault()
 }
 
 export function initDrafts(): void {

@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html'
-import { writeText } from '../conversation/composer/composer'
+import { hasDraft, writeText } from '../conversation/composer/composer'
 import { isWriting } from '../conversation/messages/message-actions'
 import { $, update } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
@@ -55,7 +55,7 @@ function currentSuggestion(): PromptSuggestion | null {
     suggestion.threadId === current.thread_id &&
     timing?.turnId === suggestion.turnId &&
     timing.end !== null
-  const writing = isWriting() || store.goalInput
+  const writing = hasDraft() || isWriting() || store.goalInput
   const waiting =
     store.requests.length > 0 ||
     store.messageQueue.length > 0 ||

@@ -43,6 +43,8 @@ test('the turns taken over from the last draw are those that would be made anew'
     ['another question below them', () => entries.push(question('f')), false],
     ['pages are missing above', () => missing(entries[0]!), false],
     ['an answer below them', () => entries.push(entry('f', {})), true],
+    ['a question between failures', () => entries.push(failure('f'), question('g'), failure('g')), true],
+    ['is taken back', () => entries.splice(-2, 1), false],
     ['an older page', () => entries.unshift(entry('z', { _order: -1 })), false],
     ['a rewind', () => (entries = entries.slice(0, 4)), false],
   ]

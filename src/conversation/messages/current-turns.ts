@@ -29,11 +29,14 @@ export function currentTurns(
   looks: unknown[] = [],
 ): ConversationTurn[] {
   const { latestTurn, hasOlder, historyBefore, turnMetrics } = open
+  const next = entries[settled.entries.length]
   const facts = [latestTurn, hasOlder, historyBefore, ...looks, ...turnMetrics.values()]
   const holds =
     facts.length === settled.facts.length &&
     beginsWith(facts, settled.facts) &&
     beginsWith(entries, settled.entries) &&
+    next !== undefined &&
+    isQuestion(next) && // else the question has been taken back
     !goesBack(entries.slice(settled.entries.length), settled.turnIds)
   if (!holds) settled = none
 

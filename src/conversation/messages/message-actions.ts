@@ -58,8 +58,8 @@ function claudeActions(id: string) {
 }
 
 /** The composer is at another message, of which something would be lost. */
-export function isWriting({ blanks = true } = {}): boolean {
-  return hasDraft({ blanks }) || store.queueEdits.has(store.current?.id ?? '')
+export function isWriting(): boolean {
+  return hasDraft({ blanks: false }) || store.queueEdits.has(store.current?.id ?? '')
 }
 
 const finishFirst = '请先处理当前草稿，再修改该提问'

@@ -112,7 +112,7 @@ test('a draft is never lost by a button of a message', async () => {
   await app.tap('.quote-message')
   assert.equal(input.value, '我的草稿\n\n> 网络太慢。\n> 请重试。\n\n')
 
-  await app.type('#input', '')
+  await app.type('#input', ' ')
   await app.tap('.edit-message')
   assert.equal(input.value, '为什么失败？')
 })

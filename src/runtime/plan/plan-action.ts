@@ -48,7 +48,7 @@ async function implementPlan(plan: string, leave?: () => void): Promise<void> {
 
 /** The plan travels through the composer, and must not take the place of anything in it. */
 function keepsDraft(): boolean {
-  const writing = isWriting({ blanks: false })
+  const writing = isWriting()
   if (writing) toast('请先处理输入框中的草稿')
   return writing
 }

@@ -215,7 +215,7 @@ function runningTurn(sid: string): string | undefined {
 }
 
 function keepsDraft(): boolean {
-  const writing = isWriting({ blanks: false })
+  const writing = isWriting()
   if (writing) toast('请先处理当前草稿，再继续工作流')
   return writing
 }

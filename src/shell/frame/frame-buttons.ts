@@ -37,10 +37,10 @@ export function initFrameButtons(): void {
   on('home-new', () => hooks.homeNewSession?.())
   on('home-projects', () => hooks.homeNewSession?.('projects'))
   on('home-continue', () => hooks.continueSession?.())
-  on('home-all', async () => {
-    await hooks.continueSession?.()
-    setView('chat')
+  on('home-all', () => {
+    const opened = hooks.continueSession?.()
     showSidebar(true)
+    return opened
   })
   on('tool-prompts', () => {
     showSidebar(false)

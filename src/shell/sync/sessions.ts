@@ -2,7 +2,7 @@ import { errorText } from '../errors'
 import { closeLeftSessionPage } from '../frame/dialog'
 import { $ } from '../frame/elements'
 import { connection, toast } from '../frame/notices'
-import { setView, showSidebar } from '../frame/views'
+import { setView } from '../frame/views'
 import { hooks } from '../hooks'
 import { profileKey, readText, writePreference } from '../host'
 import { route } from '../route'
@@ -198,7 +198,6 @@ export async function selectSession(id: string): Promise<void> {
   hooks.renderHeader?.()
   hooks.renderSidebar?.()
   hooks.renderApprovals?.()
-  showSidebar(false)
   if (!store.chatSelectionActive) $('messages').scrollTop = $('messages').scrollHeight
 
   try {

@@ -103,9 +103,10 @@ async function readHistory(generation: number, older: boolean): Promise<void> {
   const revision = historyVersion(page)
   const stale =
     store.selecting !== generation || store.current?.id !== sid || store.timelineEpoch !== timelineEpoch
-  if (!page || stale || revision < store.timelineRevision) return
+  if (!page || stale) return
+  if (revision < store.timelineRevision && (older || !isRestored(revision))) return
 
-  if (revision > store.timelineRevision) {
+  if (revision !== store.timelineRevision) {
     if (older) return fetchHistory(generation) // what is shown stays until the newest page is here
     resetTimeline({ ...page.session, history_revision: revision }, revision)
   }
@@ -128,6 +129,17 @@ async function readHistory(generation: number, older: boolean): Promise<void> {
   reconcileTimelineOutbox(sid).catch(() => {})
   watchHistory()
   acknowledgeConversation()
+}
+
+/** The lower revision that the host has named last, and for which timeline. */
+let lowered = ''
+
+/** One reply may be older than a rewind. A second one tells that the host has been restored from a backup. */
+function isRestored(revision: number): boolean {
+  const named = `${store.timelineEpoch}:${revision}`
+  const again = lowered === named
+  lowered = named
+  return again
 }
 
 /** The newest page replaces what it covers; older records that were kept stay. */

@@ -86,9 +86,8 @@ async function readEvents(sid: string, generation: number, round: number, force:
     if (!valid) return false
 
     const revision = Math.max(historyVersion(batch), ...batch.events.map(rewrittenRevision))
-    if (revision < store.timelineRevision) return false
     // The host has rewritten the history. What the reader sees stays until the new one is here.
-    if (revision > store.timelineRevision) return readAgain()
+    if (revision !== store.timelineRevision) return readAgain()
     if (batch.historyRequired) {
       store.historyBefore = 0
       return readAgain()

@@ -24,7 +24,14 @@ import { noteReach, onReachChange } from './sync/reach'
 import { restoreConversationReads } from './sync/read-marks'
 import { recordsChanged } from './sync/records'
 import { takeUpUnsent } from './sync/sending/outbox'
-import { changeLists, closeSession, readMissingGoal, refreshSessions, selectSession } from './sync/sessions'
+import {
+  changeLists,
+  closeSession,
+  missing,
+  readMissingGoal,
+  refreshSessions,
+  selectSession,
+} from './sync/sessions'
 import { failureStatus, waitsForUser } from './transport'
 import type { NativeRecent, NavigationCache, ServerNavigationHandoff, View } from './types'
 
@@ -128,7 +135,7 @@ async function openTarget(target: string, recovers: boolean, listed: boolean): P
   closeLeftSessionPage()
   recordsChanged()
   if (store.appView === 'chat') hooks.renderMessages?.()
-  if (target) toast('此会话不存在或已不可用，请刷新会话列表')
+  if (target) toast(missing)
 }
 
 /** Shows the view that the user has left last. */

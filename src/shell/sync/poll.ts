@@ -17,7 +17,7 @@ import { usableBatch } from './replies'
 import { historyVersion } from './revision'
 import { reconcileTimelineOutbox } from './sending/receipts'
 import { flushOutboxes, retryOutboxes } from './sending/submit'
-import { listOpenSession, refreshSessions } from './sessions'
+import { listOpenSession, missing, refreshSessions } from './sessions'
 
 const batchSize = 500
 const batchesInRound = 2
@@ -33,6 +33,8 @@ const configEvents = [
 
 /** The last round got no answer. */
 let unreachable = false
+/** The value of `store.selecting` under which the host had no such session any more. */
+let gone = -1
 
 /**
  * Reads what has happened in the open session. A forced round runs beside another, which is then dropped, and
@@ -47,6 +49,7 @@ export async function poll(generation = store.selecting, force = false): Promise
   try {
     if (!(await readEvents(sid, generation, round, force))) return
     connection('', scope)
+    gone = -1
     if (unreachable) {
       retryOutboxes()
       noteReach(true)
@@ -55,7 +58,8 @@ export async function poll(generation = store.selecting, force = false): Promise
   } catch (error) {
     unreachable ||= !failureStatus(error)
     if (store.pollRevision === round && store.selecting === generation && !isAbort(error)) {
-      connection(`连接中断，正在重试 · ${errorText(error)}`, scope)
+      if (failureStatus(error) === 404) gone = generation
+      connection(gone === generation ? missing : `连接中断，正在重试 · ${errorText(error)}`, scope)
       if (unreachable) noteReach(false)
     }
   } finally {
@@ -161,7 +165,8 @@ export function startLoops(): void {
   let lastScheduledPoll = 0
   setInterval(() => {
     const pause = isRunning(store.current?.status) ? 250 : 900
-    const wanted = store.paired && store.current && store.appView === 'chat' && isAppForeground()
+    const open = store.current && gone !== store.selecting
+    const wanted = store.paired && open && store.appView === 'chat' && isAppForeground()
     if (wanted && store.polling) watchRound()
     if (!wanted || store.polling || performance.now() - lastScheduledPoll < pause) return
     lastScheduledPoll = performance.now()

@@ -49,13 +49,20 @@ test('a list that arrives late does not take a new session away', async () => {
   assert.include(app.find('#projects').textContent, '新会话') // the sidebar may still be sliding in
 })
 
-test('a conversation goes on when its host has been restored from a backup', async () => {
+test('a conversation outlives a backup that its host is restored from, and says when it has been deleted', async () => {
   const host = startHost({ revision: 5, sessions: [{ id: 's1', items: said('第一句') }] })
   const app = await openApp(host, { session: 's1', stored: { 'history-revision:s1': 9 } })
   await app.sees('第一句', '#message-list')
   host.change('s1', { history_revision: 2 })
   host.push('s1', 'item/completed', { item: { id: 'a1', type: 'agentMessage', text: '答复' } })
   await app.sees('答复', '#message-list')
+
+  host.world.sessions.delete('s1') // on another device
+  await app.sees('此会话不存在或已不可用', '#connection')
+  const asked = () => host.requests.filter(({ call }) => call === 'GET /sessions/s1/events').length
+  const before = asked()
+  await new Promise(resolve => setTimeout(resolve, 1_100)) // longer than the pause between two polls
+  assert.equal(asked(), before)
 })
 
 test('an answer counts as read once its end was on the screen, here and for the native part', async () => {

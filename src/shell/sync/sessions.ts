@@ -20,7 +20,7 @@ import { isNamed, usableSession } from './replies'
 import { historyVersion, knownHistoryVersion, rememberHistoryVersion } from './revision'
 import { markTimelineOutbox, outbox, reconcileOutbox, takeUpUnsent } from './sending/outbox'
 
-const missing = '此会话不存在或已不可用，请刷新会话列表'
+export const missing = '此会话不存在或已不可用，请刷新会话列表'
 
 /** A side chat of Codex ends by itself: the host then no longer lists it. */
 export function codexSideChat(session: SessionState): boolean {

@@ -93,6 +93,8 @@ export interface ServerWorkspace {
   managementError?: string
   sharing?: HostSharingConfig
   sharingBusy?: boolean
+  /** It finds out by itself whether a change has arrived whose reply was lost. */
+  saveSharing?(address: string, expected: string): Promise<HostSharingConfig>
   sharingError?: string
   docker?: DockerReport
   composeDetail?: ComposeDetail

@@ -94,8 +94,13 @@ test("a sharing address is saved over the one that was read, and the host's refu
   await app.tap('重新读取共享配置')
   await app.waitFor(() => fieldValue(app, '#sharing-public-url') === host.world.publicUrl)
   await app.tap('仅本机')
+  native.loseReply('sharingConfig phone PUT')
   await app.tap('保存共享配置')
   await app.waitFor(() => host.world.publicUrl === '')
+  await app.tap('公网入口')
+  await app.type('#sharing-public-url', 'https://next.example.com')
+  await app.tap('保存共享配置')
+  await app.waitFor(() => host.world.publicUrl === 'https://next.example.com')
 })
 
 test('open jobs are followed without losing the older pages, and a refused cancel stays a refusal', async () => {

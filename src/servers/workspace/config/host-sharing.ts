@@ -4,6 +4,7 @@ import { errorText } from '../../../shell/errors'
 import { tabs, textField } from '../../../shell/frame/fields'
 import { toast } from '../../../shell/frame/notices'
 import { commandButton, errorLine } from '../../../shell/frame/parts'
+import { repeatableSave } from '../../../shell/sync/repeatable'
 import { nativeCall } from '../../../shell/transport'
 import { factsView } from '../../host-values'
 import { renderServerView } from '../../server-view'
@@ -54,39 +55,56 @@ export function hostSharingView(state: ServerWorkspace) {
 
 function save(state: ServerWorkspace, form: NonNullable<ServerWorkspace['sharingDraft']>): void {
   const address = form.enabled ? form.public_url.trim() : ''
-  const { publicUrl, configProtocol } = state.sharing ?? {}
   if (form.enabled && !address) {
     state.sharingError = '请输入公网访问地址'
     renderServerView()
-  } else if (address === publicUrl) toast('配置未修改')
-  else {
-    const expected = configProtocol === 1 ? publicUrl : undefined
-    void loadHostSharingConfig(state, { public_url: address, expected_public_url: expected })
-  }
+  } else if (address === state.sharing?.publicUrl) toast('配置未修改')
+  else void loadHostSharingConfig(state, address)
 }
 
-/** Reads the host's setting, after a change if one is given. It runs beside the workspace's other work. */
-export async function loadHostSharingConfig(
-  state: ServerWorkspace,
-  change?: HostSharingChange,
-): Promise<void> {
+/** Reads the host's setting, after a change if an address is given. It runs beside the workspace's other work. */
+export async function loadHostSharingConfig(state: ServerWorkspace, address?: string): Promise<void> {
   if (state.sharingBusy) return
   Object.assign(state, { sharingBusy: true, sharingError: '' })
   renderServerView()
   try {
-    if (!globalThis.Native?.sharingConfig) throw new Error('请更新 App 后使用共享主机配置')
-    const reply = await nativeCall(
-      'sharingConfig',
-      state.id,
-      change ? 'PUT' : 'GET',
-      JSON.stringify(change ?? {}),
-    )
-    state.sharing = { ...reply, publicUrl: reply.publicUrl ?? '' }
-    if (change) state.sharingDraft = undefined
-    if (change && isShown(state, 'sharing')) toast('共享配置已生效')
+    state.saveSharing ??= sharingSave(state)
+    state.sharing =
+      address === undefined
+        ? await askSharing(state, 'GET')
+        : await state.saveSharing(address, state.sharing?.publicUrl ?? '')
+    if (address !== undefined) {
+      state.sharingDraft = undefined
+      if (isShown(state, 'sharing')) toast('共享配置已生效')
+    }
   } catch (error) {
     state.sharingError = errorText(error)
   }
   state.sharingBusy = false
   renderServerView()
+}
+
+function sharingSave(state: ServerWorkspace): NonNullable<ServerWorkspace['saveSharing']> {
+  return repeatableSave(
+    (public_url, expected) => {
+      const expected_public_url = state.sharing?.configProtocol === 1 ? expected : undefined
+      return askSharing(state, 'PUT', { public_url, expected_public_url })
+    },
+    async () => {
+      const now = await askSharing(state, 'GET')
+      return [
+        { is: address => address.replace(/\/+$/, '') === now.publicUrl, base: now.publicUrl, reply: now },
+      ]
+    },
+  )
+}
+
+async function askSharing(
+  { id }: ServerWorkspace,
+  method: 'GET' | 'PUT',
+  change: Partial<HostSharingChange> = {},
+) {
+  if (!globalThis.Native?.sharingConfig) throw new Error('请更新 App 后使用共享主机配置')
+  const reply = await nativeCall('sharingConfig', id, method, JSON.stringify(change))
+  return { ...reply, publicUrl: reply.publicUrl ?? '' }
 }

@@ -138,11 +138,11 @@ test('after a reload every terminal is back with its text, once, and nothing is 
   await app.sees('练习服务器 · 3', '#terminal-tabs')
   assert.include(app.text('#terminal-tabs [aria-current]'), ' · 2')
   await openShell(app, native)
-  await pickServer(app)
-  await app.sees('最多同时打开 4 个终端，请先关闭一个', '#toast')
-  assert.lengthOf(machine.shells, 4)
   await app.tap('#terminal-reconnect') // the old one makes room for the new one
   await app.waitFor(() => machine.shells[3]!.closed)
+  await pickServer(app)
+  await app.sees('最多同时打开 4 个终端，请先关闭一个', '#toast')
+  assert.lengthOf(machine.shells, 5)
 
   app.window.setAppForeground(false)
   const reads = native.called('sshRead').length

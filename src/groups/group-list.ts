@@ -41,9 +41,11 @@ async function readGroups(): Promise<GroupSummary[]> {
 }
 
 function showRows(rows: GroupSummary[]): void {
-  if (JSON.stringify(rows) === JSON.stringify(groups.rows)) return
-  groups.rows = rows
-  synchronizeGroupReads(rows)
+  const changed = JSON.stringify(rows) !== JSON.stringify(groups.rows)
+  if (changed) groups.rows = rows
+  // The open chat may have brought the row up to date before its answer was read.
+  const read = synchronizeGroupReads(rows)
+  if (!changed && !read) return
   renderCompletionBadges()
   if (store.appView === 'home') hooks.renderHome?.()
 }

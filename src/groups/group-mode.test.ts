@@ -46,9 +46,13 @@ test('an answer that is read in the group is read in its session, and the other 
 })
 
 test('the chat button keeps opening groups over a reload, until a session is opened', async () => {
-  const { app } = await openGroup()
+  const { app, host, group } = await openGroup()
+  post(host.world, group, undefined, { text: '我说的话不算未读' })
+  syncNow(app)
+  await app.waitFor(() => localStorage.getItem(`group-read:legacy:${gid}`) === '1')
   await app.tap('#nav-home')
   await app.reload()
+  assert.notInclude(app.text(homeRow), '有未读回复')
   assert.equal(app.text('#nav-chat'), '群聊')
   await app.tap('#nav-chat')
   await app.sees('发布小组', '#group-chat-title')
@@ -57,6 +61,7 @@ test('the chat button keeps opening groups over a reload, until a session is ope
   await app.type('#group-search', '没有')
   await app.sees('暂无匹配群聊', '#group-list')
   await app.tap('#sidebar-sessions')
+  assert.include(app.find('#messages').textContent, 's1')
   await app.tap('#sidebar [data-id="s1"]')
   await app.waitFor(() => app.find('#input').checkVisibility({ visibilityProperty: true }))
   assert.equal(app.text('#nav-chat'), '会话')

@@ -21,7 +21,10 @@ export function setChatSidebarMode(mode: 'sessions' | 'groups'): void {
   writePreference(modeKey, mode)
   if (leaves) groups.chat?.end()
   syncGroupNavigation()
-  if (leaves) hooks.renderApprovals?.() // the session's requests have waited behind the group
+  if (leaves) {
+    hooks.renderApprovals?.() // the session's requests have waited behind the group
+    if (!store.current) hooks.renderMessages?.()
+  }
   updateScrollDown()
 }
 

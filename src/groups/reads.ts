@@ -2,7 +2,7 @@ import { hooks } from '../shell/hooks'
 import { activeServerProfile, readText, writePreference } from '../shell/host'
 import { conversationMark, raiseConversationMark } from '../shell/sync/read-marks'
 import { conversationId, groups } from './state'
-import type { GroupSummary } from './types'
+import type { GroupState, GroupSummary } from './types'
 import { coveredSessions, hasUnread } from './unread'
 
 // Reads flow both ways between a group and the sessions of its members.
@@ -19,11 +19,22 @@ export function raiseGroupMark(gid: string, seq: number): void {
   if (seq > groupMark(gid)) writePreference(groupReadKey(gid), String(seq))
 }
 
-/** What has been read in these groups is read in their members' sessions too. */
-export function synchronizeGroupReads(rows: Pick<GroupSummary, 'id' | 'read_links'>[]): void {
-  for (const { id, read_links } of rows) {
-    for (const [sid, seq] of coveredSessions(read_links, groupMark(id))) raiseConversationMark(sid, seq)
-  }
+/** Whoever sends and leaves has read their own message: the mark goes on to the next one of somebody else. */
+export function passOwnMessages(gid: string, { messages, has_more }: GroupState): void {
+  const mark = groupMark(gid)
+  if (has_more && (messages[0]?.seq ?? 0) > mark) return // what lies before them may be unread
+  const unseen = messages.findIndex(({ seq, sender }) => seq > mark && sender !== 'user')
+  const passed = unseen < 0 ? messages : messages.slice(0, unseen)
+  raiseGroupMark(gid, passed.at(-1)?.seq ?? 0)
+}
+
+/** What has been read in these groups is read in their members' sessions too. Says whether that was news. */
+export function synchronizeGroupReads(rows: Pick<GroupSummary, 'id' | 'read_links'>[]): boolean {
+  const news = rows
+    .flatMap(({ id, read_links }) => [...coveredSessions(read_links, groupMark(id))])
+    .filter(([sid, seq]) => seq > conversationMark(sid))
+  for (const [sid, seq] of news) raiseConversationMark(sid, seq)
+  return news.length > 0
 }
 
 /** The place up to which each group was last found read through its members. */

@@ -38,6 +38,7 @@ test('a message goes to the chosen and the named, and to all only when nobody is
     ['*', '@阿 @bo @阿青好', 'all'],
     ['*', '@阿青，看看', 'a'],
     ['*', '问问@阿青青', 'b'],
+    ['*', '（@阿青）、@阿青青、@Bo_1 @Bo-2 一起看', 'a,b'],
     ['*', '@Bo 看看', 'c,d'],
     ['*', '@Bo 看看', 'd', { d: 'Bo' }],
     ['b', '@阿青 @阿青青', 'b,a'],

@@ -79,7 +79,7 @@ function summary(group: HostGroup): GroupSummary {
     id,
     name: settings.name,
     paused: settings.paused,
-    latest_seq: lastMemberSeq(group),
+    latest_seq: messages.at(-1)?.seq,
     read_links: links.slice(-recent),
     working_count: new Set(tasks.filter(isAtWork).map(({ member }) => member)).size,
     created,

@@ -1,6 +1,7 @@
 import { assert, test } from 'vitest'
 import { addAsset } from '../../../practice/connector/groups/assets'
-import { groupPath, openGroup, openTool } from '../../../practice/harness/group-steps'
+import { post } from '../../../practice/connector/groups/records'
+import { gid, groupPath, openGroup, openTool, syncNow } from '../../../practice/harness/group-steps'
 
 test('a text is handed in once and read; what no reader shows is marked, and so is a picture from elsewhere', async () => {
   const { app, host, group } = await openGroup()
@@ -34,6 +35,10 @@ test('a text is handed in once and read; what no reader shows is marked, and so 
 
   await app.tap('.group-asset:enabled')
   await app.sees('可以上线', '#document-reader')
+  const { id } = post(host.world, group, group.members[0], { text: '新消息' })
+  syncNow(app)
+  await app.waitFor(() => app.find(`[data-group-message="${id}"]`))
+  assert.isNull(localStorage.getItem(`group-read:legacy:${gid}`), 'nobody has seen it yet')
   await app.tap('#reader-back')
   await app.waitFor(() => app.find('.group-asset:disabled'), 'the list')
 })

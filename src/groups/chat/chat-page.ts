@@ -15,6 +15,7 @@ import { forgetGroup } from '../forget'
 import { readGroup, readOlder, usableGroup } from '../group-host'
 import { reviseGroupRow } from '../group-list'
 import { enterGroupMode, groupBar, showAgentGroups } from '../group-mode'
+import { passOwnMessages } from '../reads'
 import { groups, rememberPreferredGroupChat, snapshotKey } from '../state'
 import type { GroupState } from '../types'
 import { alertsView } from './alerts'
@@ -22,7 +23,7 @@ import {
   type ChatWindow,
   cachedBatch,
   groupWorkRows,
-  lastMemberSeq,
+  latestSeq,
   mergeLatest,
   snapshotOf,
   syncPosition,
@@ -147,6 +148,7 @@ export async function showAgentGroup(gid: string): Promise<void> {
       chat.render()
       saveSoon()
     }
+    passOwnMessages(gid, held.state)
     updateListRow(gid, held.state) // last: what has just been read never counts as unread
   }
 
@@ -204,7 +206,7 @@ function updateListRow(gid: string, state: GroupState): void {
   const { name, paused, read_links, work } = state
   const working_count = groupWorkRows(work).filter(({ status }) => status !== 'queued').length
   reviseGroupRow(gid, row => {
-    const latest_seq = Math.max(row.latest_seq ?? 0, lastMemberSeq(state))
+    const latest_seq = Math.max(row.latest_seq ?? 0, latestSeq(state))
     return { ...row, name, paused, read_links, working_count, latest_seq }
   })
 }

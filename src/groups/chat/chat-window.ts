@@ -118,9 +118,9 @@ export function snapshotOf(id: string, { state, cachedOlder, cacheBoundaryMore }
   }
 }
 
-/** The user's own messages are never unread. */
-export function lastMemberSeq({ messages }: GroupState): number {
-  return messages.findLast(({ sender }) => sender !== 'user')?.seq ?? 0
+/** The host counts the user's own messages too. */
+export function latestSeq({ messages }: GroupState): number {
+  return messages.at(-1)?.seq ?? 0
 }
 
 /** One row for each member: what it is doing, else the last thing that waits for it. */

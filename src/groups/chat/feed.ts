@@ -7,7 +7,7 @@ import { updateHistoryFeedback } from '../../shell/sync/history'
 import { renderCompletionBadges } from '../../shell/sync/read-marks'
 import { raiseGroupMark, synchronizeGroupReads } from '../reads'
 import { conversationId } from '../state'
-import { lastMemberSeq, maxMessages } from './chat-window'
+import { latestSeq, maxMessages } from './chat-window'
 import { feedRows } from './feed-rows'
 import type { OpenChat } from './open-chat'
 import { rowTexts } from './row-texts'
@@ -102,11 +102,12 @@ export function mountFeed(chat: OpenChat, feed: HTMLElement) {
     const { state, confirmed } = chat
     const inSight = isAppForeground() && store.appView === 'chat' && !$<HTMLDialogElement>('modal').open
     if (!state || !confirmed || state.has_newer || !inSight || fromEnd(feed) > readWithin) return
+    if (feed.closest('[inert]')) return // a reader covers it
     const { notification_seq, read_links } = state
-    const stamp = JSON.stringify([lastMemberSeq(state), notification_seq, read_links])
+    const stamp = JSON.stringify([latestSeq(state), notification_seq, read_links])
     if (stamp === readStamp) return
     readStamp = stamp
-    raiseGroupMark(gid, lastMemberSeq(state))
+    raiseGroupMark(gid, latestSeq(state))
     synchronizeGroupReads([{ id: gid, read_links }])
     if (notification_seq)
       globalThis.Native?.conversationRead?.(

@@ -30,8 +30,6 @@ function namedMembers({ text, mentions }: Pick<GroupDraft, 'text' | 'mentions'>,
   return members.filter(({ id, name }) => {
     // Of several with one name, those that were picked are meant.
     if (!name || (picked.includes(name) && mentions[id] !== name)) return false
-    return pieces.some(
-      piece => piece.startsWith(name) && /^($|[\s，。,:：!?！？])/.test(piece.slice(name.length)),
-    )
+    return pieces.some(piece => piece.startsWith(name) && !/^[\p{L}\p{N}_-]/u.test(piece.slice(name.length)))
   })
 }

@@ -73,7 +73,7 @@ export function acknowledgeConversation(): void {
   const covered = classList.contains('group-chat-open') || classList.contains('child-conversation-open')
   if (covered || store.appView !== 'chat' || store.chatSelectionActive || !isAppForeground()) return
   const view = $('messages')
-  if (fromEnd(view) > 80) return
+  if (fromEnd(view) > 80 || view.closest('[inert]')) return // a reader covers it
   lastRead = position
   markRead(sid, cursor)
 }

@@ -149,7 +149,7 @@ test('models are drawn, and a closed one keeps neither its worker nor its graphi
   await app.sees('这台设备无法显示 3D 模型，请换一台打开')
 })
 
-test('the host goes on converting a model after the reader has closed', async () => {
+test('the host goes on converting a model after the reader has closed, or while nobody reaches it', async () => {
   const link = 'models/装配体（主机转换）.stp'
   const corners = { array: [0, 0, 0, 1, 0, 0, 0, 1, 0] }
   let finish = (_model: MeshDocument) => {}
@@ -159,7 +159,14 @@ test('the host goes on converting a model after the reader has closed', async ()
   await app.sees('主机正在转换模型，关闭后仍会继续…')
   await app.tap('#rich-back')
 
-  finish({ meshes: [{ attributes: { position: corners }, index: { array: [0, 1, 2] } }] })
+  const wait = app.window.setTimeout.bind(app.window)
+  app.window.setTimeout = ((work: TimerHandler, ms = 0) => wait(work, ms / 20)) as typeof wait
+  const preview = 'GET /projects/p1/files/preview'
+  const asked = host.requests.filter(({ call }) => call === preview).length
   await app.tap(link)
+  await host.received(preview, asked + 1)
+  host.loseReply(preview)
+  await host.received(preview, asked + 3)
+  finish({ meshes: [{ attributes: { position: corners }, index: { array: [0, 1, 2] } }] })
   await shown(app, 'canvas')
 })

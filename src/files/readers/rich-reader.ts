@@ -2,6 +2,7 @@ import { html, nothing } from 'lit-html'
 import { iconButton } from '../../shell/frame/parts'
 import { provide } from '../../shell/hooks'
 import { pause } from '../../shell/pause'
+import { failureStatus, waitsForUser } from '../../shell/transport'
 import type { DocumentPayload, ReaderOptions } from '../../shell/types'
 import type { RichFrame, RichView } from '../viewers/rich-view'
 import { decodeDocument } from './decode'
@@ -72,7 +73,11 @@ async function converted(view: RichView, first: DocumentPayload, refresh?: Refre
     const waits = data.conversion === 'queued'
     view.update({ status: `${waits ? '等待主机转换模型' : '主机正在转换模型'}，关闭后仍会继续…` })
     await pause(2_000, view.signal)
-    data = await refresh()
+    try {
+      data = await refresh()
+    } catch (error) {
+      if (failureStatus(error) || waitsForUser(error)) throw error // else the host is at work, only out of reach
+    }
   }
   view.update({ status: parsing })
   return data

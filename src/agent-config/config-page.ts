@@ -74,9 +74,13 @@ export function openConfigPage(view: string, title: string, layout: Layout): Con
     failedRead = undefined
     page.clearError()
     page.redraw()
-    await job().catch(error => isAbort(error) || fail(error))
+    const done = await job().then(
+      () => true,
+      error => void (isAbort(error) || fail(error)),
+    )
     running = undefined
-    if (before && before.place !== placeNow()) failedRead ??= before // it has opened the editor
+    // A job that has failed, or has opened an editor, has read nothing of what is missing.
+    if (before && (!done || before.place !== placeNow())) failedRead ??= before
     page.redraw()
     // A control loses the focus while it is disabled.
     if (document.activeElement === document.body) pressed?.focus({ preventScroll: true })

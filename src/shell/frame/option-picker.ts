@@ -125,6 +125,7 @@ export function initOptionPicker(): void {
   })
   picker.addEventListener('close', () => {
     hidePathBubble()
+    positionToast()
     if (!trigger) return
     trigger.ariaExpanded = 'false'
     if (trigger.isConnected && !trigger.disabled && trigger.checkVisibility())

@@ -4,6 +4,7 @@ import { errorText } from '../../../shell/errors'
 import { tabs, textField } from '../../../shell/frame/fields'
 import { toast } from '../../../shell/frame/notices'
 import { commandButton, errorLine } from '../../../shell/frame/parts'
+import { unlessDead } from '../../../shell/sync/dead-request'
 import { repeatableSave } from '../../../shell/sync/repeatable'
 import { nativeCall } from '../../../shell/transport'
 import { factsView } from '../../host-values'
@@ -71,7 +72,7 @@ export async function loadHostSharingConfig(state: ServerWorkspace, address?: st
     state.saveSharing ??= sharingSave(state)
     state.sharing =
       address === undefined
-        ? await askSharing(state, 'GET')
+        ? await unlessDead(askSharing(state, 'GET'))
         : await state.saveSharing(address, state.sharing?.publicUrl ?? '')
     if (address !== undefined) {
       state.sharingDraft = undefined

@@ -15,15 +15,20 @@ export function isGroupId(id: string): boolean {
 
 let openings = 0
 
-/** Shows a conversation, also one that the lists don't have yet. The latest one wins; a failure is a notice. */
+/**
+ * Shows a conversation, also one that the lists don't have yet. The latest one wins, and so does whoever has gone
+ * elsewhere meanwhile; a failure is a notice.
+ */
 export async function openSession(id: string, profile = activeServerProfile): Promise<void> {
   if (profile !== activeServerProfile) return hooks.activateServer?.(profile, 'chat', id)
   const opening = ++openings
+  const { selecting, appView } = store
   if (isGroupId(id)) return hooks.showAgentGroup?.(id.slice(groupMark.length))
   try {
     // One that is listed opens without a network as well.
     if (!store.sessions.some(session => session.id === id)) await refreshSessions()
-    if (opening === openings) await selectSession(id)
+    const stays = store.selecting === selecting && store.appView === appView
+    if (opening === openings && stays) await selectSession(id)
   } catch (error) {
     toast(errorText(error))
   }

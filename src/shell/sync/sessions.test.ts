@@ -47,6 +47,16 @@ test('a list that arrives late does not take a new session away', async () => {
   release()
   await late
   assert.include(app.find('#projects').textContent, '新会话') // the sidebar may still be sliding in
+
+  const releaseNext = host.hold('GET /sessions', 1)
+  const asked = host.requests.filter(({ call }) => call === 'GET /sessions').length
+  addSession(host.world, { id: 's3' })
+  const slow = show(app, 's3')
+  await host.received('GET /sessions', asked + 1)
+  await app.tap('#nav-home')
+  releaseNext()
+  await slow
+  assert.isTrue(app.find('#home').checkVisibility(), 'nobody is pulled back from where they have gone')
 })
 
 test('a conversation outlives a backup that its host is restored from, and says when it has been deleted', async () => {

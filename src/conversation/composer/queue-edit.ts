@@ -22,6 +22,20 @@ export function isSaved(id: string, body: MessageBody): boolean {
   return row !== undefined && row.status !== 'editing' && sameMessage(row.body, body)
 }
 
+/** What was sent of each edit and not confirmed. */
+const unconfirmed = new Map<string, MessageBody>()
+
+/** The reply got lost, and the user has typed on: the message must be held once more before it takes the new text. */
+export function isSavedSoFar(id: string): boolean {
+  const sent = unconfirmed.get(id)
+  return sent !== undefined && isSaved(id, sent)
+}
+
+async function holdAgain(sid: string, id: string): Promise<void> {
+  const { queue } = await unlessDead(api<{ queue: QueueEntry[] }>(`${queuePath(sid, id)}/edit`, {}))
+  store.queueEditRevisions.set(sid, queue.find(row => row.id === id)?.revision)
+}
+
 export async function saveQueueEdit(
   sid: string,
   id: string,
@@ -29,10 +43,12 @@ export async function saveQueueEdit(
   draft: ComposerDraft,
 ): Promise<void> {
   const content = messageContent(body) // names of files are known only while they are in the composer
-  const edit = { id, ...body, queue_revision: store.queueEditRevisions.get(sid) }
   store.sending.add(sid)
   hooks.renderHeader?.()
   try {
+    if (isSavedSoFar(id)) await holdAgain(sid, id)
+    const edit = { id, ...body, queue_revision: store.queueEditRevisions.get(sid) }
+    unconfirmed.set(id, body)
     const { queue } = await unlessDead(api<{ queue: QueueEntry[] }>(queuePath(sid, id), edit, 'PUT'))
     const entry = outbox(sid).get(id)
     if (entry) {
@@ -50,6 +66,7 @@ export async function saveQueueEdit(
 
 /** The edit is saved. What has been typed meanwhile stays, be it in the composer or in the session's draft. */
 export function finishQueueEdit(sid: string, saved: ComposerDraft, queue: QueueEntry[]): void {
+  unconfirmed.delete(store.queueEdits.get(sid) ?? '')
   endQueueEdit(sid)
   const isOpen = store.current?.id === sid
   const held = isOpen ? composerDraft() : store.drafts.get(sid)

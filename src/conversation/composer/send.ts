@@ -17,7 +17,7 @@ import { goToEnd } from '../view-position'
 import { emptyComposer } from './composer'
 import { composerDraft } from './drafts'
 import { maxMessageImages, messageBody } from './message-body'
-import { finishQueueEdit, isSaved, saveQueueEdit } from './queue-edit'
+import { finishQueueEdit, isSaved, isSavedSoFar, saveQueueEdit } from './queue-edit'
 
 /** A session keeps this title until its first message gives it a better one. */
 export const untitled = 'New conversation'
@@ -52,7 +52,7 @@ export async function sendMessage(): Promise<void> {
     finishQueueEdit(sid, draft, store.messageQueue)
     return
   }
-  if (queueEditConflict(sid)) {
+  if (queueEditConflict(sid) && !(edited && isSavedSoFar(edited))) {
     showQueueEditConflict(sid)
     return
   }

@@ -52,7 +52,16 @@ test('an edited message keeps its place, also when the host saves it and its rep
   await app.tap('#send')
   await app.waitFor(() => input(app).value === '')
 
-  assert.deepEqual(host.queuedTexts('s1'), ['甲，改过', '乙'])
+  await app.tap('#quick-queue')
+  await app.tap(button(app, '乙', '.queue-edit'))
+  await app.waitFor(() => input(app).value === '乙')
+  host.loseReply(`PUT /sessions/s1/queue/${host.session('s1').queue[1]!.id}`)
+  await app.send('乙，改过')
+  await app.waitFor(() => texts(app)[1] === '乙，改过')
+  await app.send('乙，又改过')
+  await app.waitFor(() => input(app).value === '')
+
+  assert.deepEqual(host.queuedTexts('s1'), ['甲，改过', '乙，又改过'])
   assert.notExists(app.document.querySelector('.queue-editing'))
 })
 

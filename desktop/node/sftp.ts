@@ -4,7 +4,7 @@ import type { FileEntryWithStats, SFTPWrapper, Stats } from 'ssh2'
 import { Failure, lineFailure } from '../core/failure'
 import { legible } from '../core/families/ssh-files'
 import type { FileFacts, Machine, MachineFiles } from '../core/platform'
-import { type Exec, lastLine } from './host-setup'
+import { lastLine } from './host-setup'
 import type { Line } from './ssh-line'
 import type { OpenSession } from './ssh-sessions'
 
@@ -12,18 +12,6 @@ import type { OpenSession } from './ssh-sessions'
 const mostEntries = 200_000
 
 const isEnd = (error?: Error & { code?: number }) => error?.code === 1
-
-/**
- * What a login prints before it does anything. It would be taken for a part of SFTP, and in Chinese it makes ssh2 give
- * up the whole connection.
- */
-async function greetingOf(exec: Exec): Promise<string> {
-  const { stdout } = await exec('exit', '').catch(error => {
-    if (error.code === 'SessionRefused') return { stdout: '' } // a server for files alone
-    throw error
-  })
-  return stdout
-}
 
 type Done<T> = (error?: Error | null, value?: T) => void
 
@@ -49,15 +37,22 @@ export function missingAsNull(error: Failure): null {
   throw error
 }
 
-/** The files of a server, over one SFTP channel: OpenSSH allows a login only ten of all kinds. */
-export function sftpOf(line: Line, session: OpenSession, exec: Exec): Pick<Machine, 'files' | 'authorize'> {
+/**
+ * The files of a server, over one SFTP channel: OpenSSH allows a login only ten of all kinds. What a login prints first,
+ * its greeting, is taken for a part of SFTP. In Chinese, it makes ssh2 give up the whole connection.
+ */
+export function sftpOf(
+  line: Line,
+  session: OpenSession,
+  greetingOf: () => Promise<string>,
+): Pick<Machine, 'files' | 'authorize'> {
   let channel: Promise<SFTPWrapper> | undefined
 
   async function open(): Promise<SFTPWrapper> {
     const forget = () => (channel = undefined)
     let greeting = ''
     try {
-      greeting = await greetingOf(exec)
+      greeting = await greetingOf()
       const sftp = await session<SFTPWrapper, SFTPWrapper>(
         (client, opened) => client.sftp(opened),
         (sftp, done) => done(null, sftp),

@@ -45,10 +45,15 @@ export function sessionsOf(login: Login, first: Line) {
       try {
         return await on(line)
       } catch (error) {
-        if ((error as Failure).code !== tooMany().code) throw error
+        if (!isFull(error)) throw error
       }
     }
-    return on(await another())
+    const line = await another()
+    return on(line).catch(error => {
+      // The server takes none at all.
+      if (isFull(error) && lines.delete(line)) line.close()
+      throw error
+    })
   }
 }
 
@@ -60,17 +65,13 @@ export function noCommands(said = ''): Failure {
 
 const tooMany = () =>
   new Failure('服务器拒绝打开新的会话，请先关闭一个终端，或检查 SSH 配置', 'TooManySessions')
+const isFull = (error: unknown) => (error as Failure).code === 'TooManySessions'
 
 /** By what ssh2 says. */
 const refusals: [RegExp, text: string, code: string][] = [
   [/set environment/, '服务器不接受环境变量', 'NoEnvironment'],
   [/pseudo-terminal/, '服务器不允许打开终端，请检查 SSH 配置中的 PermitTTY', 'NoTerminal'],
   [/start subsystem/, '服务器没有开启 SFTP，请检查 SSH 配置', 'NoSftp'],
-  [
-    /^Packet length/,
-    'SFTP 未能开始：登录时先输出了别的文字。请检查 .bashrc 等启动文件，或换用普通账号',
-    'NoSftp',
-  ],
 ]
 
 function refusalOf(error: Error & { reason?: unknown }): Failure {

@@ -67,7 +67,7 @@ test('all that a server lets ssh do works at the same time, and the rest says wh
     [{}, {}],
     [{ config: ['MaxSessions 1'] }, {}],
     [{ config: ['PermitTTY no'] }, { terminals: 'PermitTTY' }],
-    [{}, { files: '先输出了文字' }, 'echo 欢迎光临'],
+    [{ config: ['MaxSessions 10'] }, { files: '先输出了文字' }, 'echo 欢迎光临'],
     [
       { config: ['ForceCommand echo 维护中; exit 1'] },
       { terminals: '维护中', tmux: '只显示“维护中”', files: '先输出了文字', tools: '维护中' },
@@ -95,6 +95,7 @@ test('all that a server lets ssh do works at the same time, and the rest says wh
       for (const [name, words] of Object.entries({ ...works, ...expected })) {
         assert.include(found[name as keyof typeof works], words, JSON.stringify([options, name]))
       }
+      assert.isEmpty(page.get('sshSessions').filter(({ error }) => error))
     }),
   )
 })

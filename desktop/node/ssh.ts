@@ -64,6 +64,16 @@ export async function logIn(login: Login, connector?: ConnectorPackage): Promise
     return ran
   }
 
+  /** What the login prints before it does anything. */
+  async function greeting(): Promise<string> {
+    if (login.system !== 'linux') return '' // WSL would start for nothing: the files are those of Windows
+    const { stdout } = await exec('exit', '').catch(error => {
+      if (error.code === 'SessionRefused') return { stdout: '' } // a server for files alone
+      throw error
+    })
+    return stdout
+  }
+
   async function shell(options: ShellOptions): Promise<Shell> {
     const { columns: cols, rows, tmux, cli, output, ended } = options
     if (cli) throw new Failure('此客户端暂不支持 Windows CLI 视图')
@@ -117,7 +127,7 @@ export async function logIn(login: Login, connector?: ConnectorPackage): Promise
     if (socket.destroyed) hangUp(channel)
   }
 
-  const sftp = sftpOf(line, open, exec)
+  const sftp = sftpOf(line, open, greeting)
   const host = { exec, windows, connector }
   return {
     closed: line.closed,

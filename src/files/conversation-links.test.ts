@@ -1,7 +1,11 @@
 import { assert, test } from 'vitest'
+import { projectRoot } from '../../practice/connector/disk/contents'
+import { addSession } from '../../practice/connector/world'
 import { hostWithLinks, openLinks } from '../../practice/harness/linked-files'
+import { moduleOf } from '../../practice/harness/modules'
 import { practiceNative } from '../../practice/native'
 import { openApp } from '../../practice/open-app'
+import type * as Links from './conversation-links'
 
 test('each kind of link finds its way; without a native part a local service is a web page', async () => {
   const links = ['https://example.com/a', 'http://localhost:3000/b', 'mailto:a@example.com', '/var/log/acme']
@@ -40,6 +44,18 @@ test('a guest reads a linked file through the share, and only where the share al
     host.requests.filter(({ call }) => call.includes('file')).map(({ call, body }) => [call, body]),
     [['POST /sessions/s1/linked-file', { href, preview: false }]],
   )
+})
+
+test('a document of another project leads to files of its own', async () => {
+  const other = { id: 'p2', name: 'billing', path: '/srv/apps/billing' }
+  const host = hostWithLinks([], { projects: [{ id: 'p1', name: 'acme-web', path: projectRoot }, other] })
+  addSession(host.world, { id: 's2', project_id: 'p2' })
+  host.world.disk.write(`${other.path}/docs/计费.md`, '[发票](../invoice.go)')
+  const app = await openApp(host, { session: 's1' })
+  const { showConversationLink } = await moduleOf<typeof Links>(app, '/src/files/conversation-links.ts')
+  showConversationLink('docs/计费.md', 's2')
+  await app.tap('发票')
+  await app.sees('package billing', '#reader-content')
 })
 
 async function withForwards(link: string) {

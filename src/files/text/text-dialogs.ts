@@ -4,19 +4,17 @@ import { closeModal, openPage } from '../../shell/frame/dialog'
 import { sliderField, switchField } from '../../shell/frame/fields'
 import { commandButton } from '../../shell/frame/parts'
 import { hideKeyboard } from '../../shell/host'
-import { store } from '../../shell/store'
 import { dotted } from '../../shell/text'
 import type { DocumentPayload } from '../../shell/types'
-import { joinPath } from '../browser/file-links'
 import { fileSize } from '../file-size'
+import { documentPath } from './document-links'
 import { fontSizes, type ReaderPreferences, readerPreferences } from './reader-preferences'
 
 export function showFileProperties(file: DocumentPayload): void {
-  const { name, path = '', size, mime, encoding, modified, permissions, mode, uid, gid } = file
-  const root = store.projects.find(({ id }) => id === file.projectId)?.path
+  const { name, size, mime, encoding, modified, permissions, mode, uid, gid } = file
   const facts = {
     名称: name,
-    路径: root ? joinPath(root, path) : path,
+    路径: documentPath(file),
     大小: size === undefined ? fileSize(size) : `${fileSize(size)} · ${size} 字节`,
     类型: mime || '文本文件',
     编码: encoding,

@@ -12,7 +12,7 @@ import { dotted } from '../../shell/text'
 import type { DocumentPayload, ReaderOptions } from '../../shell/types'
 import { fileSize } from '../file-size'
 import { openPanel, readerHead } from '../readers/panel'
-import { linkFromDocument } from './document-links'
+import { documentPath, linkFromDocument } from './document-links'
 import { changeReaderPreferences, type ReaderPreferences, readerPreferences } from './reader-preferences'
 import { holdTopOfView, shareRead, startEditingAt, stayAboveKeyboard } from './reading-place'
 import { languageOf, mostLines, shownSource } from './source-lines'
@@ -122,7 +122,7 @@ export function openTextDocument(data: DocumentPayload, options: TextOptions = {
     if (!href || href.startsWith('#')) return
     event.preventDefault()
     event.stopPropagation() // the conversation would open it again, and knows no folder
-    hooks.showConversationLink?.(linkFromDocument(href, file.path))
+    hooks.showConversationLink?.(linkFromDocument(href, documentPath(file)))
   }
 
   function edit(): void {

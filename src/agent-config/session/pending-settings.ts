@@ -40,7 +40,7 @@ export function showPendingSettingsNotice(root: HTMLElement, page: Page, options
   const readNow = repeatLoad(page.signal, read, { every: 3_000, background: () => document.hidden })
 
   async function read(): Promise<void> {
-    const asked = api<{ pendingConfig?: PendingConfig }>(route`/sessions/${sid}/pending-config`)
+    const asked = unlessDead(api<{ pendingConfig?: PendingConfig }>(route`/sessions/${sid}/pending-config`))
     const reply = await page.reply(asked).catch(() => undefined) // the next pass tries again
     if (!reply || cancelling) return
     const cancelled = !reply.pendingConfig && unwanted && unwanted === record?.revision

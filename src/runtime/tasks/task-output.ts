@@ -6,6 +6,7 @@ import { failureBanner, iconButton } from '../../shell/frame/parts'
 import { isAppForeground } from '../../shell/host'
 import { route } from '../../shell/route'
 import { store } from '../../shell/store'
+import { unlessDead } from '../../shell/sync/dead-request'
 import { copyText } from '../../shell/text'
 import { api } from '../../shell/transport'
 import type { AgentTask } from '../../shell/types'
@@ -27,9 +28,11 @@ export function showClaudeTaskOutput(sid: string, task: AgentTask, back: () => v
   let runs = isWorking(task)
 
   const read = () =>
-    isResult
-      ? api<TaskOutputReply>(route`/sessions/${sid}/tasks/${task.id}/result`)
-      : api<TaskOutputReply>(route`/sessions/${sid}/task-output`, { task_id: task.id })
+    unlessDead(
+      isResult
+        ? api<TaskOutputReply>(route`/sessions/${sid}/tasks/${task.id}/result`)
+        : api<TaskOutputReply>(route`/sessions/${sid}/task-output`, { task_id: task.id }),
+    )
   // A result is read from its beginning, a command's output at its end.
   const reply = pageLoad(page.signal, read, () =>
     keepReadersPlace(page.part('task-output'), isResult ? 0 : 60, draw),

@@ -20,7 +20,12 @@ const notInstalled = 'tmux 未安装，请在服务器环境页安装'
  * name for the beginning of another, and knows no "=" against that before 2.1.
  */
 export function attachCommand(name: string, { create = false } = {}): string {
+  const first = [
+    '[ "$TMUX" ] || printf "\\033[H\\033[J"', // of all this, nothing is left to be seen after tmux
+    `command -v tmux >/dev/null || { printf "\\r\\n[%b]\\r\\n" "${asciiOf(notInstalled)}"; exit; }`,
+  ]
   const steps = [
+    ...(create ? first : []),
     'n=$(printf %b "$1")',
     'f() { tmux -u list-sessions -F "#{session_id} #{session_name}" 2>/dev/null | ' +
       'while read -r i s; do [ "$s" = "$n" ] && echo "$i"; done; }',
@@ -33,8 +38,7 @@ export function attachCommand(name: string, { create = false } = {}): string {
     '[ "$TMUX" ] && exec tmux switch-client -t "$t"', // a start file has opened it
     'exec tmux -u attach-session -t "$t"',
   ]
-  const refusal = `command -v tmux >/dev/null || { printf "\\r\\n[%b]\\r\\n" "${asciiOf(notInstalled)}"; exit; }`
-  return `sh -c '${[create && refusal, ...steps].filter(Boolean).join('; ')}' sh '${asciiOf(name)}'\n`
+  return `sh -c '${steps.join('; ')}' sh '${asciiOf(name)}'\n`
 }
 
 /** For `printf %b`. Without a locale, a shell's editor takes typed Chinese for commands. And no quote may end the word. */

@@ -169,6 +169,30 @@ test('shadows lie under a shape; soft edges take the place of the shape and of i
   assert.doesNotMatch(mirrored, /<filter/)
 })
 
+test('letters are filled with a picture, outlined, reflected, lit and embossed', () => {
+  const image = { rels: { image: ['image', '/image.gif'] } } satisfies TestSheet
+  const parts: TestDeck['parts'] = { '/image.gif': ['image/gif', 'GIF89a'] }
+  const effect = (markup: string) => `<a:effectLst>${markup}</a:effectLst>`
+  const cases: [run: string, expected: RegExp, body?: string][] = [
+    [
+      '<a:blipFill><a:blip r:embed="image"/></a:blipFill>',
+      /<pattern id="ID".*image\/gif.*="url\(#ID\)"[^>]*>Word</,
+    ],
+    [line, /<tspan [^>]*stroke="#FF0000" stroke-width="2"[^>]*>Word</],
+    [effect('<a:reflection sy="-100000"/>'), / scale\(1 -1\)[^>]* mask="[^>]*><text.*>Word<.*>Word</],
+    [effect('<a:glow rad="9525000"/>'), /operator="dilate" radius="100".*>Word<.*>Word</],
+    [
+      '',
+      />Word<.*<feDiffuseLighting.*<text [^>]*filter="[^>]*><tspan[^>]*>Word</,
+      '<a:sp3d><a:bevelT/></a:sp3d>',
+    ],
+  ]
+  for (const [run, expected, body = ''] of cases) {
+    const text = `<a:bodyPr>${body}</a:bodyPr><a:p><a:r><a:rPr>${run}</a:rPr><a:t>Word</a:t></a:r></a:p>`
+    assert.match(draw({ ...image, shapes: testShape({ text }) }, { parts }), expected)
+  }
+})
+
 test('a shape shows the image fill that it has from its group, its layout or its master', () => {
   const fill = '<a:blipFill><a:blip r:embed="image"/></a:blipFill>'
   const filled = testShape({ placeholder: 'type="title"', properties: fill })

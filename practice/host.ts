@@ -27,6 +27,8 @@ export interface PracticeHost {
   delay(call: string, ms: number): void
   /** Refuses the next such call (or the next `times`) and does nothing of it. */
   fail(call: string, status: number, detail?: string, times?: number): void
+  /** Answers the next such call with this, and does nothing of it. */
+  answer(call: string, body: object): void
   /** Does what the next such call asks; the reply gets lost on the way. */
   loseReply(call: string): void
   /** Waits until so many such calls have arrived since the start. */
@@ -129,6 +131,9 @@ export function startHost(options: ConnectorOptions = {}): PracticeHost {
     },
     fail(call, status, detail, times = 1) {
       faults.push({ call, times, refusal: { status, body: { detail } } })
+    },
+    answer(call, body) {
+      faults.push({ call, times: 1, refusal: { status: 200, body } })
     },
     loseReply(call) {
       faults.push({ call, times: 1, reply: () => Promise.reject(unreachable()) })

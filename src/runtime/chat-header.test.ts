@@ -27,6 +27,9 @@ test('while the agent works, an empty composer stops it and a written one queues
   await app.waitFor(() => offers() === '#send')
   assert.match(app.text('#activity'), /^已中断\s+已用时 \d+秒$/)
   assert.isTrue(app.find<HTMLButtonElement>('#send').disabled)
+
+  app.find('#quick-compact').click()
+  await app.sees('已开始整理上下文', '#toast')
 })
 
 test('the controls believe the event that ends a turn, whatever the record still says', async () => {

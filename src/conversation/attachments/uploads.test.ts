@@ -59,6 +59,10 @@ test('files reach the session they were picked for, and one that fails doesn’t
   await pick(app, '#add-file', texts('一.txt', '二.txt'))
   await host.received('POST /sessions/s1/upload-file', 2)
   assert.include(app.text('#toast'), '磁盘已满')
+  app.window.showGlobalUploads()
+  await app.tap('清除已结束任务')
+  assert.include(app.text('#global-upload-list'), '上传附件', 'it has not ended')
+  await app.tap('#management-page-back')
 
   await openSession('s2')
   release()

@@ -99,6 +99,22 @@ test('a rewritten history takes the place of the old one under the eyes of the r
   assert.closeTo(place(), before, 2)
 })
 
+test('what was attached in Claude Code itself is read from there', async () => {
+  const asked = {
+    type: 'userMessage' as const,
+    text: '看这些',
+    content: [{ type: 'nativeAttachment' as const }],
+  }
+  const host = startHost({ sessions: [{ id: 's1', agent: 'claude', items: [asked] }] })
+  const app = await openApp(host, { session: 's1' })
+  await app.tap('1 个 Claude 原生附件')
+  await app.tap('图片 1')
+  await app.waitFor(() => app.find<HTMLImageElement>('.preview-image').naturalWidth)
+  await app.tap('#close-modal')
+  await app.tap('文档 2')
+  await app.sees('login-timeout.csv', '#reader-title')
+})
+
 test('a draft is never lost by a button of a message', async () => {
   const host = startHost({ sessions: [{ id: 's1', items: [question, { text: '网络太慢。\n请重试。' }] }] })
   const app = await openApp(host, { session: 's1' })

@@ -15,7 +15,12 @@ test('a refused message holds back the next ones until the user takes it back', 
   await app.tap('处理')
   assert.include(app.text('#modal'), '消息过长')
   await app.tap('取消此消息')
-  host.loseReply(`POST /sessions/s1/queue/${app.find('.delivery-details').dataset.id}/cancel-unsubmitted`)
+  const cancelling = `POST /sessions/s1/queue/${app.find('.delivery-details').dataset.id}/cancel-unsubmitted`
+  host.answer(cancelling, { id: cancelling.split('/')[4], status: 'cancelled' }) // it promises nothing lasting
+  await app.tap('确认取消')
+  await app.sees('取消结果未确认，原消息仍保留', '#form-error')
+  assert.include(app.text('#message-list'), '太长的消息')
+  host.loseReply(cancelling)
   await app.tap('确认取消')
   await app.waitFor(() => app.text('#form-error'))
   assert.deepEqual(host.queuedTexts('s1'), [])

@@ -42,6 +42,11 @@ test('waiting messages can be put first, taken back, and handed to the agent at 
 
 test('an edited message keeps its place, also when the host saves it and its reply gets lost', async () => {
   const { host, app } = await openQueue('甲', '乙')
+  await app.tap(button(app, '乙', '.queue-edit'))
+  await app.waitFor(() => input(app).value === '乙')
+  await app.tap('取消编辑')
+  await app.waitFor(() => host.session('s1').queue.every(({ status }) => status === 'queued'))
+  assert.equal(input(app).value, '')
 
   await app.tap(button(app, '甲', '.queue-edit'))
   await app.waitFor(() => input(app).value === '甲')

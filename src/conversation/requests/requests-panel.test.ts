@@ -37,8 +37,11 @@ test('an approval is answered once, and its request never shows again', async ()
   assert.equal(app.text('#question-count'), '1')
   assert.notInclude(app.text('#approvals'), 'pnpm test')
   release()
+  await app.sees('操作已发送', '#toast')
+  host.answer(respond, { editMessage: { content: [{ type: 'text', text: '换个做法' }] } })
   await app.tap('拒绝')
-  await app.waitFor(() => !isOpen(app))
+  await app.waitFor(() => app.find<HTMLTextAreaElement>('#input').value === '换个做法')
+  assert.isFalse(isOpen(app))
 
   assert.deepEqual(
     responses().map(({ requestId, decision }) => [requestId, decision]),

@@ -31,9 +31,17 @@ test('the editor sends only what has changed, and settings wait while the member
 })
 
 test('tools load once after a lost reply, a waiting job can be cancelled, and a member is removed', async () => {
+  const others = Array.from({ length: 14 }, (_, at) => ({ id: `x${at}`, title: `其他 ${at}`, updated: 1 }))
   const { app, host, group, bodies } = await openGroup(
     {},
-    { sessions: [{ id: 's1', status: 'running' }, { id: 's2' }] },
+    {
+      sessions: [
+        { id: 's1', status: 'running' },
+        { id: 's2' },
+        ...others,
+        { id: 'new', title: '验收', updated: 1 },
+      ],
+    },
   )
   await app.tap('#group-members')
   await app.tap('阿青的设置')
@@ -59,6 +67,24 @@ test('tools load once after a lost reply, a waiting job can be cancelled, and a 
     group.members.map(({ id }) => id),
     ['s2'],
   )
+
+  await app.tap('添加成员')
+  await app.tap('加载更多会话')
+  await host.received('GET /agent-group-candidates', 2)
+  await app.tap('#group-candidate + .select-trigger')
+  await app.waitFor(() => app.text('#option-picker-list').includes('验收'), 'the further sessions')
+  const taken = [...app.document.querySelectorAll<HTMLElement>('.option-choice')].find(({ textContent }) =>
+    textContent?.includes('已在群中'),
+  )
+  taken!.click()
+  assert.isTrue(app.find<HTMLDialogElement>('#option-picker').open, 'a member can’t be taken again')
+  await app.tap('#close-option-picker')
+  await app.type('#group-candidate-search', '验收')
+  await app.type('#group-member-name', '阿验')
+  await app.waitFor(() => app.find('#group-candidate + .select-trigger').textContent?.includes('验收'))
+  await app.tap('#group-add-save')
+  await app.sees('2 位成员', '#modal')
+  assert.equal(group.members[1]!.session_id, 'new')
 })
 
 test('a member’s session is read page by page from the group, which marks it read', async () => {

@@ -18,6 +18,14 @@ test('a goal is bound to a round once, takes a further requirement, and is accep
   await app.waitFor(() => app.text('#form-error'), 'the failure')
   await app.tap('创建目标')
   await app.sees('2 / 2 项任务已明确完成')
+  for (const [press, state] of [
+    ['暂停本轮派发', 'paused'],
+    ['恢复本轮派发', 'active'],
+  ]) {
+    await app.tap(press!)
+    await app.tap('#group-goal-save')
+    await app.waitFor(() => group.goals[0]!.state === state, state)
+  }
 
   await app.tap('追加要求')
   await app.sees('追加到目标：核对通过')

@@ -91,6 +91,11 @@ test('the drawer takes the focus from its button, and gives it back', async () =
   await app.waitFor(() => app.document.activeElement?.id === 'sidebar', 'the focus in the drawer')
   goBack(app)
   assert.strictEqual(app.document.activeElement, button)
+
+  button.click()
+  await openSessionMenu(app, 's1')
+  void app.window.openSession('s1') // a tap on a notification
+  await app.waitFor(() => !app.find<HTMLDialogElement>('#modal').open, 'the conversation')
 })
 
 test('a full page comes back where it was left', async () => {

@@ -6,7 +6,14 @@ import { practiceNative } from '../../practice/native'
 import { type App, openApp } from '../../practice/open-app'
 
 const wide = { width: 1_280, height: 800 }
-const spare = { id: 'b', name: '备用', connector: { sessions: [{ id: 's9', title: '别处的会话' }] } }
+const spare = {
+  id: 'b',
+  name: '备用',
+  connector: {
+    projects: ['第一个', '第二个'].map((name, at) => ({ id: `b${at}`, name, path: `/srv/${at}` })),
+    sessions: [{ id: 's9', title: '别处的会话' }],
+  },
+}
 const dialogTitle = (app: App) => (app.find<HTMLDialogElement>('#modal').open ? app.text('#modal-title') : '')
 
 function group(app: App, name: string): Element {
@@ -40,6 +47,11 @@ test('a session of another server opens there, "+" leads back, and half a messag
   await app.reload('s1')
   assert.equal(dialogTitle(app), '')
   assert.equal(app.find<HTMLTextAreaElement>('#input').value, '写了一半')
+
+  const second = () => inGroup(app, '备用', '.project ~ .project .project-new')
+  await app.restartsAfter(async () => app.tap(await second()))
+  await app.waitFor(() => dialogTitle(app) === '新建会话')
+  assert.include(app.text('#modal'), '第二个')
 })
 
 test('a server that refuses the login says so, in place of promising to reconnect', async () => {

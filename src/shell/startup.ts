@@ -74,8 +74,8 @@ async function loadNavigation(): Promise<void> {
   const [navigation, recent] = await Promise.all([
     cached<NavigationCache>('navigation'),
     cached<NativeRecent>('native-recent'),
-    takeUpUnsent(), // what a former page could not send
   ])
+  void takeUpUnsent() // what a former page could not send; a conversation that opens looks for its own
   if (Array.isArray(recent?.data) && !store.nativeRecent.has(activeServerProfile)) {
     store.nativeRecent.set(activeServerProfile, { result: recent, checkedAt: Number.NEGATIVE_INFINITY })
   }

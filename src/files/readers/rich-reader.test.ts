@@ -160,7 +160,7 @@ test('the host goes on converting a model after the reader has closed, or while 
   await app.tap('#rich-back')
 
   const wait = app.window.setTimeout.bind(app.window)
-  app.window.setTimeout = ((work: TimerHandler, ms = 0) => wait(work, ms / 20)) as typeof wait
+  app.window.setTimeout = ((work: TimerHandler, ms = 0) => wait(work, ms === 2_000 ? 50 : ms)) as typeof wait
   const preview = 'GET /projects/p1/files/preview'
   const asked = host.requests.filter(({ call }) => call === preview).length
   await app.tap(link)

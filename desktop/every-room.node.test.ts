@@ -29,7 +29,7 @@ const row = (text: string) => `.row:has-text("${text}")`
 const session = (name: string) => `[data-id="${demoId(name)}"]`
 const file = (name: string) => `.file-row [title="${name}"]`
 const back = '#management-page-back'
-const nextFile = (path: string) => ['.reader-head > button', '#project-files', ...path.split('/').map(file)]
+const nextFile = (name: string) => ['.reader-head > button', file(name)]
 
 const visits: Visit[] = [
   [['.row-button:has-text("整理导入脚本的错误码")'], '#messages .katex'],
@@ -39,11 +39,11 @@ const visits: Visit[] = [
   [[back, '#menu', `${session('error-codes')} ~ .session-menu`, '#menu-share-session'], '#share-create'],
   [[back, session('guide'), '#project-files', file('package.json')], '#reader-content .hljs-attr'],
   [['#reader-back', file('docs'), file('登录超时报告.pdf')], '#pdf-content canvas'],
-  [nextFile('docs/发布方案.docx'), '#rich-reader:has(#rich-status:empty) iframe'],
-  [nextFile('docs/季度回顾.pptx'), '#rich-reader:has(#rich-status:empty) #rich-pages'],
-  [nextFile('docs/登录统计.xlsx'), '#rich-content td'],
-  [nextFile('models/圆角方块.step'), '#rich-content canvas'],
-  [['#rich-back', '#nav-home', '[data-id^="group:"]'], '#group-feed .group-avatar'],
+  [nextFile('发布方案.docx'), '#rich-reader:has(#rich-status:empty) iframe'],
+  [nextFile('季度回顾.pptx'), '#rich-reader:has(#rich-status:empty) #rich-pages'],
+  [nextFile('登录统计.xlsx'), '#rich-content td'],
+  [['#rich-back', '[title="上级目录"]', file('models'), file('圆角方块.step')], '#rich-content canvas'],
+  [['#rich-back', back, '#nav-home', '[data-id^="group:"]'], '#group-feed .group-avatar'],
   [['#nav-terminal', '#terminal-new', row('练习服务器')], '.xterm-rows:has-text("deploy@")'],
   [['#nav-server', '.server-card-main', 'button:text-is("配置")', row('模型聚合')], '.gateway-supplier'],
   [['#nav-home', '#home-settings'], '#glass-transparency'],

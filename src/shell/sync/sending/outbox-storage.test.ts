@@ -4,6 +4,8 @@ import { startHost } from '../../../../practice/host'
 import { openApp } from '../../../../practice/open-app'
 
 const submit = 'POST /sessions/s1/queue'
+/** Something is stored that the database hasn't taken yet. */
+const waits = () => Object.keys(localStorage).some(key => key.startsWith('unsent:'))
 
 test('a message that a closed tab could not send outlives what another tab stores', async () => {
   const host = startHost({ sessions: [{ id: 's1', status: 'running' }] })
@@ -11,7 +13,6 @@ test('a message that a closed tab could not send outlives what another tab store
   const other = await app.openTab('s1')
   host.offline = true
   await other.send('A1')
-  const waits = () => Object.keys(localStorage).some(key => key.startsWith('unsent:'))
   await other.waitFor(() => !waits(), 'the database to have it')
   other.close()
 
@@ -89,4 +90,15 @@ test('what tabs leave unsent while the device is slow goes out after the next st
   await app.waitFor(() => host.queuedTexts('s2').length && host.queuedTexts('s1').length > 3, 'the messages')
   release()
   assert.deepEqual(host.queuedTexts('s1'), ['A1', 'A2', 'A3', 'B1'])
+
+  host.fail(submit, 503, '稍后再试', 1_000)
+  await app.send('A4')
+  await app.waitFor(() => !waits(), 'the database to have it')
+  const releaseAgain = await holdDevice()
+  await app.reload('s1')
+  await app.send('A5')
+  await app.tap('#quick-queue')
+  await app.sees('A5', '#queue')
+  releaseAgain()
+  await app.waitFor(() => /A4.*A5/s.test(app.text('#queue')), 'what was written first in the first place')
 })

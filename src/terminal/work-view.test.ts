@@ -114,8 +114,10 @@ test('settings that wait for the view close it, also a channel on its way and af
   await app.tap('.settings-save .primary')
   await host.received(`POST /sessions/${a}/config`)
   await app.tap('#management-page-back')
+  const wish = Object.keys(localStorage).find(key => key.includes('terminal-view'))!
+  localStorage.removeItem(wish)
   releaseSave()
-  await app.waitFor(() => app.text('#subtitle').includes('待生效'))
+  await app.waitFor(() => localStorage.getItem(wish)) // the header may know of the settings before their reply is there
   release()
   await app.waitFor(() => shells[0]!.closed)
   assert.equal(shells[0]!.received, '')

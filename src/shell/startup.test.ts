@@ -64,7 +64,7 @@ test('damaged values on the device keep nobody from starting', async () => {
   const host = startHost({ sessions: [{ id: 's1', title: '登录超时' }] })
   const app = await openApp(host)
   app.close()
-  const damaged = ['view', 'pending-outboxes', 'chatSize', 'request-diagnostics', 'history-revision:s1']
+  const damaged = ['view', 'unsent:s1:m1', 'chatSize', 'request-diagnostics', 'history-revision:s1']
   for (const key of damaged) localStorage.setItem(key, '{"a":1}')
   sessionStorage.setItem('server-navigation', '{"profileId":"legacy"}')
   await keepOnDevice('navigation', 5)

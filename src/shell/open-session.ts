@@ -14,6 +14,10 @@ export function isGroupId(id: string): boolean {
 }
 
 let openings = 0
+let waiting = 0
+
+/** Somebody has asked for a conversation, which waits for the lists: a start that ends meanwhile opens no other. */
+export const isOpening = () => waiting > 0
 
 /**
  * Shows a conversation, also one that the lists don't have yet. The latest one wins, and so does whoever has gone
@@ -25,12 +29,15 @@ export async function openSession(id: string, profile = activeServerProfile): Pr
   const { selecting, appView } = store
   if (isGroupId(id)) return hooks.showAgentGroup?.(id.slice(groupMark.length))
   try {
+    waiting++
     // One that is listed opens without a network as well.
     if (!store.sessions.some(session => session.id === id)) await refreshSessions()
     const stays = store.selecting === selecting && store.appView === appView
     if (opening === openings && stays) await selectSession(id)
   } catch (error) {
     toast(errorText(error))
+  } finally {
+    waiting--
   }
 }
 

@@ -106,3 +106,12 @@ test('a start that is tried again leaves alone what was opened over its group ch
   await app.waitFor(() => !app.find('#connection').textContent, 'the next attempt')
   assert.isTrue(app.find<HTMLDialogElement>('#modal').open)
 })
+
+test('a notification that is tapped while the app starts opens its conversation, not the last one', async () => {
+  const host = startHost({ sessions: [{ id: 's1' }, { id: 's2' }] })
+  const release = host.hold('GET /sessions')
+  const app = await openApp(host, { session: 's1' })
+  void app.window.openSession('s2')
+  release()
+  await app.sees('s2', '#title')
+})

@@ -13,7 +13,7 @@ import {
   readText,
   writeTabText,
 } from './host'
-import { isGroupId, openNotifiedSession, openSession } from './open-session'
+import { isGroupId, isOpening, openNotifiedSession, openSession } from './open-session'
 import { openServerPage } from './server-page'
 import { store } from './store'
 import { cached, finishRemovals } from './sync/cache'
@@ -95,7 +95,7 @@ async function loadNavigation(): Promise<void> {
   const listed = () => store.sessions.some(session => session.id === target)
   if (target && fromCache && !isGroupId(target) && !listed()) await refreshSessions()
   // The user may have opened a conversation while the lists were on their way: that one stays.
-  if (store.selecting === generation) await openTarget(target, recovers, listed())
+  if (store.selecting === generation && !isOpening()) await openTarget(target, recovers, listed())
   if (fromCache) await refreshSessions()
 
   if (handoff?.sidebar) showSidebar(true)

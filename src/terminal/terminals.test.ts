@@ -208,6 +208,17 @@ test('tmux sessions are attached by whatever name, kept over a cut line, and end
   assert.notInclude(localStorage.getItem('ssh-history'), '"new"')
 
   await pickServer(app, '练习服务器', { tmux: true })
+  await app.tap('a b')
+  await terminalShows(app, '[a b]')
+  const row = { name: 'a b', target: '$7', windows: 1, attached: true }
+  native.answers.sshTmux = () => ({ installed: true, sessions: [row] }) // this phone ends it by its id
+  await app.tap('#terminal-close')
+  await app.tap('终止远端 tmux')
+  await app.sees('暂无终端连接')
+  assert.deepEqual(native.called('sshTmux').at(-1), ['phone', 'stop', '$7'])
+  delete native.answers.sshTmux
+
+  await pickServer(app, '练习服务器', { tmux: true })
   await app.tap('新建 tmux 会话')
   await app.type('#tmux-name', 'a:b')
   await app.tap('创建并连接')

@@ -50,6 +50,8 @@ export interface WindowsCliTarget {
 
 export interface TmuxSessionRow {
   name: string
+  /** What "stop" takes, if that is not the name: an id, which another session may have after a restart of tmux. */
+  target?: string
   windows: number
   attached: boolean
 }
@@ -68,8 +70,8 @@ export interface ChannelCalls {
     target: Json<WindowsCliTarget>,
   ): SshChannelInfo | HostKeyPrompt
   sshTrust(profile: string, fingerprint: string): void
-  /** "list" takes an empty name. "stop" answers with what is left. */
-  sshTmux(profile: string, action: 'list' | 'stop', name: string): TmuxList | HostKeyPrompt
+  /** "list" takes an empty target. "stop" answers with what is left. */
+  sshTmux(profile: string, action: 'list' | 'stop', target: string): TmuxList | HostKeyPrompt
   sshLatency(channel: string): { ms: number }
   sshKeepConnection(channel: string, keep: boolean): void
 }

@@ -1,11 +1,13 @@
 import '../dialogs.css'
 import { html } from 'lit-html'
+import { listOf } from '../../shell/border'
 import { closeForGood, openPage } from '../../shell/frame/dialog'
 import { toast } from '../../shell/frame/notices'
 import { commandButton } from '../../shell/frame/parts'
 import { nativeCall } from '../../shell/transport'
 import { changeSshHistory, sshHistory } from '../ssh-history'
 import { closeTerminal, terminals } from '../terminals'
+import { isTmuxName } from './tmux-targets'
 import { needsTrust } from './trust-dialog'
 
 /** `id` names a terminal or a row of the history. Of one in tmux it asks whether that should end too. */
@@ -22,6 +24,14 @@ export function requestCloseTerminal(id: string, removeHistory = false): void {
   else finish()
 }
 
+/** The phone's native part ends a session with an unusual name by its id alone: the list tells which it has now. */
+async function endTmux(profileId: string, name: string) {
+  if (isTmuxName(name)) return nativeCall('sshTmux', profileId, 'stop', name)
+  const reply = await nativeCall('sshTmux', profileId, 'list', '')
+  const row = needsTrust(reply) ? undefined : listOf(reply.sessions).find(row => row.name === name)
+  return row ? nativeCall('sshTmux', profileId, 'stop', row.target ?? name) : reply
+}
+
 function askAboutTmux(profileId: string, tmuxTarget: string, finish: () => void): void {
   const page = openPage('tmux-close', '关闭 tmux 连接', { showError: text => text && toast(text) })
 
@@ -31,7 +41,7 @@ function askAboutTmux(profileId: string, tmuxTarget: string, finish: () => void)
   }
 
   async function stopTmux(): Promise<void> {
-    const reply = await nativeCall('sshTmux', profileId, 'stop', tmuxTarget)
+    const reply = await endTmux(profileId, tmuxTarget)
     if (needsTrust(reply)) throw new Error('请先连接 SSH 并确认服务器指纹')
     finish()
     changeSshHistory(row => row.profileId === profileId && row.tmuxTarget === tmuxTarget)

@@ -36,6 +36,9 @@ export function lineFailure(code: LineCode): Failure {
   return new Failure(lineTexts[code], code)
 }
 
+/** The line has ended on the credentials. Some servers refuse a login that way, without a word. */
+export const unanswered = () => new Failure(lineTexts.connection, 'Unanswered')
+
 /** What a page is told. The words of an error that nobody has foreseen may hold anything, and stay here. */
 export function failureDetails(error: unknown): RequestErrorDetails & { exception: string; message: string } {
   if (error instanceof Failure) {

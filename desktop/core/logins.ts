@@ -1,5 +1,5 @@
 import type { HostKeyPrompt } from '../../src/shell/bridge'
-import { Failure, failureDetails } from './failure'
+import { Failure, failureDetails, lineFailure } from './failure'
 import type { Credentials, Machine, Platform } from './platform'
 import { type Server, type ServerStore, sameLogin } from './server-store'
 
@@ -39,6 +39,8 @@ export class Logins {
   #shown = new Map<string, string>()
   /** The servers that have refused the stored credentials. Each probe and poll would be one more wrong password. */
   #refused = new Set<string>()
+  /** As they were stored when their last login got no answer. */
+  #unanswered = new WeakSet<Server>()
 
   constructor(platform: Platform, servers: ServerStore) {
     this.#platform = platform
@@ -81,16 +83,21 @@ export class Logins {
 
   /** A login of its own, to learn whether one can be made. The caller closes it. */
   async fresh(server: Server): Promise<Machine> {
-    const stored = this.#servers.find(server.id)
+    const stored = this.#servers.get(server.id)
     try {
       const machine = await this.withCredentials(server, this.#servers.credentials(server))
       this.wake(server)
+      this.#unanswered.delete(stored)
       return machine
     } catch (error) {
       // A server takes its time over a wrong password: the right one may have been saved meanwhile.
-      const unchanged = this.#servers.find(server.id) === stored
-      if (unchanged && failureDetails(error).exception === 'ssh-auth') this.#refused.add(server.id)
-      throw error
+      if (this.#servers.find(server.id) !== stored) throw error
+      const { exception } = failureDetails(error)
+      // Once may be the network's fault.
+      const again = exception === 'Unanswered' && this.#unanswered.has(stored)
+      if (exception === 'Unanswered') this.#unanswered.add(stored)
+      if (again || exception === 'ssh-auth') this.#refused.add(server.id)
+      throw again ? lineFailure('ssh-auth') : error
     }
   }
 

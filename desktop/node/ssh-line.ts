@@ -1,6 +1,6 @@
 import { connect } from 'node:net'
 import ssh2, { type AuthenticationType, type Client } from 'ssh2'
-import { Failure, lineFailure } from '../core/failure'
+import { Failure, lineFailure, unanswered } from '../core/failure'
 import type { Login } from '../core/platform'
 import { networkFailure } from './network'
 import { fingerprintOf, unreadableKey } from './private-keys'
@@ -64,19 +64,24 @@ export function openLine({ host, port, username, credentials, trusts }: Login): 
 
   // Only what the server offers: it counts every other try, too, and may allow just one.
   let untried: AuthenticationType[] = ['none', 'password', 'publickey', 'keyboard-interactive']
+  let tried: AuthenticationType | undefined
   function nextMethod(offered: AuthenticationType[] | null) {
-    const method = untried.find(method => !offered || offered.includes(method))
-    untried = untried.filter(other => other !== method)
-    return method ?? false
+    tried = untried.find(method => !offered || offered.includes(method))
+    untried = untried.filter(method => method !== tried)
+    return tried ?? false
   }
 
   return new Promise((resolve, reject) => {
     client.on('ready', () => resolve(line))
+    const fail = (failure: Failure) => {
+      const lost = failure.code === 'connection'
+      reject(lost && tried && tried !== 'none' ? unanswered() : failure)
+    }
     client.on('error', error => {
-      reject(loginFailure(error))
+      fail(loginFailure(error))
       sock.destroy()
     })
-    void closed.then(() => reject(lineFailure('connection')))
+    void closed.then(() => fail(lineFailure('connection')))
     try {
       client.connect({
         ...{ sock, username, ...credentials },

@@ -379,6 +379,8 @@ test('a key is installed once, on a line of its own, and is used only after it h
   assert.deepEqual(lines.slice(1), [`${keys[0]?.publicKey} vantle-agent`, ''])
 
   assert.equal((await use()).profiles?.profiles[0]?.keyId, createdId)
+  fs.writeFileSync(join(sshd.home, '.ssh/authorized_keys'), keys[0]!.publicKey)
+  assert.deepInclude(await page.call('sshTmux', id, 'list', ''), { installed: true })
   await expect(page.call('sshKeys', 'delete', { id: createdId })).rejects.toThrow('正在使用此密钥')
 })
 
@@ -405,7 +407,7 @@ test('a password goes to a trusted host key only, and is neither told, stored no
       client
         .on('error', () => {})
         .on('authentication', login => {
-          // As many servers do, it takes a password only by asking for it. It allows one try, and thinks it over.
+          // As many servers do, it takes a password only by asking for it. It thinks it over, and hangs up on a wrong one.
           if (login.method === 'password') got.push(login.password)
           if (login.method === 'none') return login.reject(['keyboard-interactive'])
           if (login.method !== 'keyboard-interactive') return client.end()
@@ -413,7 +415,7 @@ test('a password goes to a trusted host key only, and is neither told, stored no
           login.prompt([{ prompt: 'Password:', echo: false }], ([answer = '']) => {
             got.push(answer)
             if (answer === password) login.accept()
-            else login.reject()
+            else client.end()
           })
         }),
     ).injectSocket(socket),
@@ -438,7 +440,9 @@ test('a password goes to a trusted host key only, and is neither told, stored no
 
   await page.trust(id)
   await page.save({ id, password: `${password}!` })
+  assert.deepInclude(await login(), { code: 'connection' }, 'once, it may be the network')
   assert.deepInclude(await login(), { code: 'ssh-auth' })
+  await expect(page.call('remoteSetup', id, 'management-sync', {})).rejects.toThrow('已暂停自动重试')
   assert.include(written().join(), `sshFiles ${id} host-key`)
   assert.notInclude(written().join() + JSON.stringify(page.heard), 'hunter2')
 })

@@ -23,8 +23,9 @@ export function networkFailure(error: unknown): Failure {
   return lineFailure(lineCodes.find(([pattern]) => pattern.test(code))?.[1] ?? 'connection')
 }
 
-export async function reach(host: string, port: number): Promise<void> {
-  const socket = connect({ host, port, timeout: 8_000 })
+/** `localAddress` is the address of this computer that the connection must come from. */
+export async function reach(host: string, port: number, localAddress?: string): Promise<void> {
+  const socket = connect({ host, port, localAddress, timeout: 8_000 })
   socket.on('timeout', () => socket.destroy(lineFailure('timeout')))
   try {
     await once(socket, 'connect')

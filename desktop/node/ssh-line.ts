@@ -2,7 +2,7 @@ import { connect } from 'node:net'
 import ssh2, { type AuthenticationType, type Client } from 'ssh2'
 import { Failure, lineFailure, unanswered } from '../core/failure'
 import type { Login } from '../core/platform'
-import { networkFailure } from './network'
+import { networkFailure, reach } from './network'
 import { fingerprintOf, unreadableKey } from './private-keys'
 
 /** One SSH connection that has logged in. */
@@ -18,9 +18,15 @@ export function openLine({ host, port, username, credentials, trusts }: Login): 
   const client = new ssh2.Client()
   // Our own: ssh2 destroys no socket that it has ended.
   const sock = connect({ host, port, noDelay: true, timeout: 20_000 })
-  sock.on('timeout', () => sock.destroy(lineFailure('timeout')))
-  // From then on the server may look the user up, or ask for a tap on their phone. A dead line still shows.
-  client.once('handshake', () => sock.setTimeout(0).setKeepAlive(true, 10_000))
+  const giveUp = () => void sock.destroy(lineFailure('timeout'))
+  sock.on('timeout', giveUp)
+  // From then on the server may look the user up, or ask for a tap on their phone. A dead line still shows, unless a
+  // packet was under way: so another connection has to get through from the same address.
+  client.once('handshake', () => {
+    sock.setKeepAlive(true, 10_000).off('timeout', giveUp)
+    sock.on('timeout', () => reach(sock.remoteAddress ?? host, port, sock.localAddress).catch(giveUp))
+  })
+  client.once('ready', () => sock.setTimeout(0))
   const waiting = new Set<(failure: Failure) => void>()
   let gone = false
   const closed = new Promise<void>(resolve =>

@@ -21,8 +21,6 @@ interface PickerOptions {
   model?: string
   enabled?: boolean
   nativeModels?: NativeModel[]
-  /** Of the caller's page. */
-  signal: AbortSignal
   /** Gets what the model control shows: also while the picker mounts, before the caller holds it. */
   onChange?(value: string): void
   /** The server to whose gateway a typed name is added; by default that of the page. */
@@ -35,7 +33,7 @@ export interface SupplierModelPicker {
   setNativeModels(result: NativeModelList): void
   /** A supplier is chosen. */
   enabled(): boolean
-  /** The model to save. A name that its supplier doesn't know yet is added there first. */
+  /** The model to save. A name that its supplier doesn't know yet is added there first, also if the page is left. */
   resolve(): Promise<string>
 }
 
@@ -49,7 +47,7 @@ export function mountSupplierModelPicker(
   catalog: Pick<GatewayCatalog, 'sources' | 'data'>,
   options: PickerOptions,
 ): SupplierModelPicker {
-  const { model = '', enabled, signal, profile = activeServerProfile, withoutSupplier } = options
+  const { model = '', enabled, profile = activeServerProfile, withoutSupplier } = options
   const saved = catalog.data.find(({ id }) => id === model)
   const sources = [
     { value: '', text: withoutSupplier ?? '沿用原生配置' },
@@ -112,12 +110,7 @@ export function mountSupplierModelPicker(
     options.onChange?.(models.value)
   }
 
-  function checkPage(): void {
-    if (signal.aborted) throw new Error('页面已切换，请重新打开设置')
-  }
-
   async function resolve(): Promise<string> {
-    checkPage()
     if (source === missing) throw new Error('当前供应商不可用，请重新选择供应商')
     const { value } = modelOptions()
     if (value !== manual) return value
@@ -126,9 +119,7 @@ export function mountSupplierModelPicker(
     if (!source) return name
     const known = supplierModels().find(({ id, upstreamModel }) => name === upstreamModel || name === id)
     if (known) return known.id
-    const added = await addModel(profile, source, name)
-    checkPage()
-    return added.model
+    return (await addModel(profile, source, name)).model
   }
 
   root.classList.add('model-picker')

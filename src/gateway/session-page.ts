@@ -40,12 +40,11 @@ export function showSessionGateway(sid: string, onBack: () => void = () => hooks
     </form>`)
     if (picker || !choices.value || page.signal.aborted) return
     const [catalog, binding] = choices.value
-    const options = { ...binding, signal: page.signal }
     picker = mountSupplierModelPicker(
       page.part('gateway-session-picker'),
       'gateway-session',
       catalog,
-      options,
+      binding,
     )
   }
 

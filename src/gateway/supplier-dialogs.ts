@@ -165,7 +165,6 @@ export function gatewaySearchEditor(
   const options = {
     model,
     enabled: Boolean(model),
-    signal: page.signal,
     profile,
     withoutSupplier: '跟随聊天供应商',
   }

@@ -102,9 +102,10 @@ export function postMessage(gid: string, post: Post): Promise<unknown> {
   return unlessDead(api(route`/agent-groups/${gid}/messages`, { ...post, attachments }))
 }
 
-export async function readMessageText(gid: string, id: string): Promise<string> {
-  const { text } = await api<{ text?: string }>(route`/agent-groups/${gid}/messages/${id}`)
-  return String(text ?? '')
+/** A message that may lie far before those of the feed. */
+export async function readMessage(gid: string, id: string): Promise<{ text: string; sender?: string }> {
+  const { text, sender } = await api<Partial<GroupMessage>>(route`/agent-groups/${gid}/messages/${id}`)
+  return { text: String(text ?? ''), sender }
 }
 
 export async function recoverDelivery(gid: string, id: string, member: string): Promise<void> {

@@ -72,6 +72,18 @@ test('the chat button keeps opening groups over a reload, until a session is ope
   await app.tap('#nav-home')
   await app.tap('#home-continue')
   await app.waitFor(() => app.find('#input').checkVisibility({ visibilityProperty: true }), 'the session')
+
+  // Whoever writes and goes to a session at once has read their own words.
+  await app.tap('#menu')
+  await app.tap('#sidebar-groups')
+  const send = `POST ${groupPath}/messages`
+  const release = host.hold(send)
+  await app.type('#group-text', '记一下')
+  await app.tap('#group-submit')
+  await host.received(send)
+  await app.window.openSession('s1')
+  release()
+  await app.waitFor(() => localStorage.getItem(`group-read:legacy:${gid}`) === '2')
 })
 
 test('a notification opens its group on a cold start; one that the host has lost gives way to the list', async () => {

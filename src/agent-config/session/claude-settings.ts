@@ -122,6 +122,7 @@ export function claudeSessionSettings(
   async function save(): Promise<ConfigSubmitResult> {
     working = 'save'
     draw()
+    const { style } = form
     try {
       const result = await askSession<ConfigSubmitResult>(sid, 'config', {
         model: form.model.trim(),
@@ -129,8 +130,9 @@ export function claudeSessionSettings(
         permission_mode: form.permission,
         mode: form.mode,
         prompt_suggestions: catalog.value?.promptSuggestions ? form.suggestions : undefined,
-        output_style: styles && form.style !== styles.current ? form.style : undefined,
+        output_style: styles && style !== styles.current ? style : undefined,
       })
+      if (styles && style) styles = { ...styles, current: style }
       keepSavedSettings(sid, result.pendingConfig)
       refreshSessions().catch(() => {}) // the lists are read again before long
       return result
@@ -181,7 +183,7 @@ export function claudeSessionSettings(
           icon: 'check',
           primary: true,
           disabled: working === 'styles',
-          click: event => page.change(event, save, afterSave),
+          click: event => page.save(event, save, afterSave),
         })}
       </div>`)
   }

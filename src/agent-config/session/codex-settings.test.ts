@@ -16,9 +16,19 @@ test('settings that are saved during a turn wait for its end, and can be cancell
     await app.sees(`${effort} · 待生效`, '#subtitle')
   }
   await app.tap('#quick-model')
+  const release = host.hold('POST /sessions/s1/config')
+  await app.sees('原生供应商')
+  await app.choose('#config-effort', 'medium')
+  await app.tap('保存并应用')
+  await host.received('POST /sessions/s1/config')
+  await app.choose('#config-permissions', '只读')
+  release()
+  await app.sees('之后的更改需要再次保存', '#toast')
+  assert.equal(fieldValue(app, '#config-permissions'), 'read-only')
+  await app.choose('#config-permissions', '保留')
   await saveEffort('low')
   await app.sees('设置已托管，当前任务结束后自动应用', '#toast')
-  assert.deepEqual(sent(host, 'config'), [
+  assert.deepEqual(sent(host, 'config').slice(1), [
     { model: 'atlas-5', effort: 'low', sandbox: 'workspace-write', approval: 'never' },
   ])
 

@@ -61,7 +61,6 @@ export function codexSessionSettings(draft?: { id: string; settings: SettingsBod
     const picker = mountSupplierModelPicker(page.part('config-picker'), 'config', catalog, {
       model: binding.enabled ? binding.model : state.model,
       enabled: binding.enabled,
-      signal: page.signal,
       onChange(model) {
         efforts = effortsFor(models, model, efforts)
         draw()
@@ -75,13 +74,14 @@ export function codexSessionSettings(draft?: { id: string; settings: SettingsBod
   }
 
   async function save({ binding, picker }: ModelChoice) {
+    const others = { effort: efforts.chosen || undefined, ...permissionsOf(permissions, state) }
     const chosen = { enabled: picker.enabled(), model: await picker.resolve() }
-    const effort = efforts.chosen || undefined
-    const settings = { model: chosen.model, effort, ...permissionsOf(permissions, state) }
+    const settings = { model: chosen.model, ...others }
     const result = await (changesBinding(binding, chosen)
       ? saveBinding(sid, chosen, settings)
       : askSession<ConfigSubmitResult>(sid, 'config', settings))
     keepSavedSettings(sid, result.pendingConfig)
+    if (result.pendingConfig?.status !== 'failed') modelChoice.set({ binding: chosen, picker })
     return { settings, result }
   }
 
@@ -131,7 +131,7 @@ export function codexSessionSettings(draft?: { id: string; settings: SettingsBod
           icon: 'check',
           primary: true,
           disabled: !value,
-          click: event => value && page.change(event, () => save(value), afterSave),
+          click: event => value && page.save(event, () => save(value), afterSave),
         })}
       </div>`)
   }

@@ -67,7 +67,8 @@ export async function showAgentGroup(gid: string): Promise<void> {
     },
     async syncAfterChange() {
       await syncing
-      await sync()
+      if (signal.aborted) await readGroup(gid).then(noteRead, () => {})
+      else await sync()
     },
     chatError(failure) {
       error = errorText(failure)
@@ -148,8 +149,12 @@ export async function showAgentGroup(gid: string): Promise<void> {
       chat.render()
       saveSoon()
     }
-    passOwnMessages(gid, held.state)
-    updateListRow(gid, held.state) // last: what has just been read never counts as unread
+    noteRead(held.state)
+  }
+
+  function noteRead(state: GroupState): void {
+    passOwnMessages(gid, state)
+    updateListRow(gid, state) // last: what has just been read never counts as unread
   }
 
   function syncFailed(failure: unknown): void {

@@ -4,7 +4,7 @@ import { whileBusy } from '../../shell/frame/busy'
 import { closeModal, dialogChanges, openPage } from '../../shell/frame/dialog'
 import { commandButton } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
-import { cancelQueued, interruptMember, readMessageText, recoverDelivery } from '../group-host'
+import { cancelQueued, interruptMember, readMessage, recoverDelivery } from '../group-host'
 import type { GroupDelivery, GroupWorkRow } from '../types'
 import type { OpenChat } from './open-chat'
 
@@ -13,10 +13,11 @@ export async function showParent(chat: OpenChat, id: string, event: Event): Prom
   if (chat.goTo(id)) return
   const asked = dialogChanges()
   try {
-    const text = await whileBusy(event.currentTarget, () => readMessageText(chat.gid, id))
+    const { text, sender } = await whileBusy(event.currentTarget, () => readMessage(chat.gid, id))
     if (chat.signal.aborted || store.appView !== 'chat' || asked !== dialogChanges()) return
+    const writer = chat.state?.members.find(member => member.id === sender)?.session_id
     openPage('group-reference', '引用的群消息').draw(
-      html`<div class="bubble group-excerpt" ${asMarkdown(text)}></div>`,
+      html`<div class="bubble group-excerpt" data-writer=${writer ?? nothing} ${asMarkdown(text)}></div>`,
     )
   } catch (error) {
     chat.chatError(error)

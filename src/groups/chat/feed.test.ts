@@ -50,6 +50,7 @@ test('a reply leads to its parent in the feed, and fetches one that lies before 
   syncNow(app)
   await app.tap('回复：较早的群消息 · 点击查看')
   await app.sees('消息 1', '#modal .bubble')
+  assert.equal(app.find('#modal .bubble').dataset.writer, 's1')
   await app.tap('#close-modal')
 
   await app.tap('回复：消息 21')

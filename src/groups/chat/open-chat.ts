@@ -20,7 +20,10 @@ export interface OpenChat {
   sending?: boolean
   pendingMessage?: PendingMessage
   render(toEnd?: boolean): void
-  /** Reads the group with a request that begins after this call. A failure goes to the error line. */
+  /**
+   * Reads the group with a request that begins after this call, also once the page has ended: what was sent from
+   * it never counts as unread. A failure goes to the error line.
+   */
   syncAfterChange(): Promise<void>
   /** Shows in the error line until a sync succeeds. */
   chatError(error: unknown): void

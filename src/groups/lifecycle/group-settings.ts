@@ -128,7 +128,7 @@ export function showGroupSettings(gid: string): void {
     const { value } = group
     const status = saving ? '正在保存并核验…' : value && !supportOf(value).limits ? notes.noLimits : ''
     const dissolve = () => confirmDissolveGroup(gid, form.name, () => showGroupSettings(gid))
-    page.draw(html`<form novalidate @submit=${(event: Event) => page.change(event, save, backToChat(gid))}>
+    page.draw(html`<form novalidate @submit=${(event: Event) => page.save(event, save, backToChat(gid))}>
       ${group.view(fieldsView, loadingState('正在读取暂停规则…'))}
       ${commandButton({ text: '解散群聊', icon: 'trash-2', danger: true, click: dissolve })}
       <div class="dialog-actions group-actions">

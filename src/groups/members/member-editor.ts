@@ -41,6 +41,8 @@ export function editGroupMember(gid: string, listed: GroupMember, back: Return):
   const page = openPage('group-edit', '成员设置', { back: back.unchanged })
   const hasPicker = member.agent === 'codex' && sid !== ''
   const form = memberForm(member)
+  /** Its settings as they were saved last. */
+  let saved = member
   let tab: keyof typeof tabLabels = 'role'
   let removal: 'asked' | 'running' | undefined
 
@@ -73,7 +75,6 @@ export function editGroupMember(gid: string, listed: GroupMember, back: Return):
       model: binding.enabled ? binding.model : member.model,
       enabled: binding.enabled,
       nativeModels: listOf(native.data),
-      signal: page.signal,
     })
     return { binding, picker }
   }
@@ -83,15 +84,18 @@ export function editGroupMember(gid: string, listed: GroupMember, back: Return):
     const entered = { ...form, name: form.name.trim() }
     if (!entered.name) throw new Error('请输入成员名称')
     const { picker, binding } = modelChoice.value ?? {}
-    const model = picker ? await page.reply(picker.resolve()) : entered.model.trim()
+    const model = picker ? await picker.resolve() : entered.model.trim()
     const chosen = { enabled: picker?.enabled() ?? false, model }
-    const settings = changedSettings(member, { ...entered, model })
+    const settings = changedSettings(saved, { ...entered, model })
     await host.saveIdentity({ name: entered.name, role: entered.role, color: entered.color })
     const rebinds = binding && changesBinding(binding, chosen)
     if (!rebinds && !Object.keys(settings).length) return
     const result = await (rebinds ? saveBinding(sid, chosen, settings) : host.saveSettings(settings))
     releasePendingSettingsView(result.pendingConfig, sid)
     toast(settingsSubmissionNotice(result))
+    if (result.pendingConfig?.status === 'failed') return
+    saved = { ...saved, ...settings }
+    if (picker) modelChoice.set({ picker, binding: chosen })
   }
 
   function setRemoval(next: typeof removal): void {
@@ -138,7 +142,7 @@ export function editGroupMember(gid: string, listed: GroupMember, back: Return):
       ? html`${note(modelChoice.loading && '正在读取供应商…')}
           <div id="group-edit-picker" ?hidden=${!modelChoice.value}></div>`
       : textField({ ...bound('model'), label: '模型名称', maxLength: 256, placeholder: '沿用工作会话模型' })
-    page.draw(html`<form novalidate @submit=${(event: Event) => page.change(event, save, back.changed)}>
+    page.draw(html`<form novalidate @submit=${(event: Event) => page.save(event, save, back.changed)}>
       <div class="group-identity">
         <span class="group-mark" style="--role: ${groupRoleColor({ id: member.id, color: form.color })}">
           ${agentGlyph(member.agent)}

@@ -28,6 +28,20 @@ test('the editor sends only what has changed, and settings wait while the member
   await app.tap('#group-edit-save')
   await host.received('PUT /sessions/s1/model-gateway')
   assert.hasAllKeys(bodies('PUT /sessions/s1/model-gateway')[0], ['model', 'nativeModel'])
+
+  // A model that is typed is added first: whoever leaves meanwhile has saved all the same.
+  await app.tap('阿青的设置')
+  await app.tap('模型')
+  await app.choose('#group-edit-source', '还没有模型')
+  await app.type('#group-edit-custom-model', 'sprout-9')
+  const source = host.world.gateway.suppliers.find(({ name }) => name === '还没有模型')
+  const add = `POST /host/model-gateway/sources/${source!.id}/models`
+  const release = host.hold(add)
+  await app.tap('#group-edit-save')
+  await host.received(add)
+  await app.tap('#modal .dialog-actions button')
+  release()
+  await host.received('PUT /sessions/s1/model-gateway', 2)
 })
 
 test('tools load once after a lost reply, a waiting job can be cancelled, and a member is removed', async () => {

@@ -30,7 +30,7 @@ export function sharedSessionSettings(): void {
       ...(mayPermit && permissionBody(form.permission)),
     })
 
-  const submit = (event: Event) => page.change(event, save, closeModal)
+  const submit = (event: Event) => page.save(event, save, closeModal)
 
   const modelFields = () => [
     textField({

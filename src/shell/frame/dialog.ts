@@ -27,6 +27,8 @@ export interface Page {
    * The button is busy for that time. A failure stands in the error line, or is a notice when the page is gone.
    */
   change<T>(event: Event | null, work: () => Promise<T>, next?: (result: T) => unknown): Promise<void>
+  /** The same for a form of settings: it stays, to be saved again, if it has been changed on since the press. */
+  save<T>(event: Event, work: () => Promise<T>, leave: (result: T) => unknown): Promise<void>
   /** Shows what went wrong until the person's next action. An abort is not an error. */
   fail(error: unknown): void
   /** For an action that is no `change`. */
@@ -138,6 +140,18 @@ export function openPage(view: string, title: string, options: PageOptions = {})
         if (!signal.aborted) page.fail(error)
         else if (!isAbort(error)) toast(errorText(error))
       }
+    },
+    async save(event, work, leave) {
+      let changed = false
+      const saving = new AbortController()
+      const note = ({ type, target }: Event) => {
+        if (type === 'input' || target instanceof HTMLSelectElement) changed = true
+      }
+      for (const type of ['input', 'change']) body.addEventListener(type, note, { signal: saving.signal })
+      await page.change(event, work, result =>
+        changed ? toast('已保存；之后的更改需要再次保存') : leave(result),
+      )
+      saving.abort()
     },
     fail(error) {
       if (!signal.aborted && !isAbort(error)) tell(errorText(error))

@@ -1,11 +1,43 @@
-// The renderer makes an SVG of each drawing of an older form. Newer ones bring one, too, for readers like it.
+// The renderer makes an SVG of each drawing of an older form. Word writes one beside each of its newer ones, too, for
+// readers like it; other programs don't.
+
+/** What may hold a drawing without an older form. Only then is a part, which may have many megabytes, read for it. */
+const mayLackOlderForm = /txbxContent|<w:object|<v:textpath|(?:Choice|Fallback\/)>\s*<\/mc:AlternateContent/
 
 /** Puts drawings into the words that the renderer knows. It passes over all others, with the text in them. */
 export function withKnownDrawings(xml: string): string {
-  return xml
+  return withOlderForms(xml)
     .replace(/<\/?v:group\b[^>]*>/g, '')
     .replace(/(<\/?)v:(?:roundrect|polyline|curve|arc)\b/g, '$1v:shape')
     .replace(/(<\/?)w:object\b/g, '$1w:pict')
+}
+
+function withOlderForms(xml: string): string {
+  if (!mayLackOlderForm.test(xml)) return xml
+  const part = new DOMParser().parseFromString(xml, 'application/xml')
+  const element = (name: string, ...content: (Node | string)[]) => {
+    const created = part.createElementNS(part.documentElement.namespaceURI, `w:${name}`)
+    created.append(...content)
+    return created
+  }
+  for (const either of part.querySelectorAll('AlternateContent')) {
+    const [choice, fallback] = ['Choice', 'Fallback'].map(name => either.querySelector(`:scope > ${name}`))
+    either.replaceWith(...((fallback?.firstElementChild ? fallback : choice)?.childNodes ?? []))
+  }
+  for (const text of part.querySelectorAll('drawing txbxContent')) {
+    const drawing = text.closest('drawing')!
+    drawing.before(element('pict', element('shape', element('textbox', text))))
+    if (!drawing.querySelector('txbxContent, pic, graphicFrame')) drawing.remove()
+  }
+  for (const art of part.querySelectorAll('textpath')) {
+    const text = element('r', element('t', art.getAttribute('string') ?? ''))
+    art.parentElement!.removeAttribute('fillcolor') // that of the letters
+    art.replaceWith(element('textbox', element('txbxContent', element('p', text))))
+  }
+  for (const object of part.querySelectorAll('object')) {
+    if (!object.querySelector('imagedata')) object.replaceChildren(element('shape', element('imagedata')))
+  }
+  return new XMLSerializer().serializeToString(part)
 }
 
 /**

@@ -4,7 +4,7 @@ import { toast } from './frame/notices'
 import { hooks } from './hooks'
 import { activeServerProfile } from './host'
 import { store } from './store'
-import { refreshSessions, selectSession } from './sync/sessions'
+import { codexSideChat, refreshSessions, selectSession } from './sync/sessions'
 
 const groupMark = 'group-'
 
@@ -26,13 +26,15 @@ export const isOpening = () => waiting > 0
 export async function openSession(id: string, profile = activeServerProfile): Promise<void> {
   if (profile !== activeServerProfile) return hooks.activateServer?.(profile, 'chat', id)
   const opening = ++openings
-  const { selecting, appView } = store
+  const { current, selecting, appView } = store
+  const isListed = (sid: string) => store.sessions.some(session => session.id === sid)
   if (isGroupId(id)) return hooks.showAgentGroup?.(id.slice(groupMark.length))
   try {
     waiting++
     // One that is listed opens without a network as well.
-    if (!store.sessions.some(session => session.id === id)) await refreshSessions()
-    const stays = store.selecting === selecting && store.appView === appView
+    if (!isListed(id)) await refreshSessions()
+    const ended = current && codexSideChat(current) && !isListed(current.id) // nobody has left it
+    const stays = (ended || store.selecting === selecting) && store.appView === appView
     if (opening === openings && stays) await selectSession(id)
   } catch (error) {
     toast(errorText(error))

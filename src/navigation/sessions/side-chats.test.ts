@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { addSession } from '../../../practice/connector/world'
 import { openSessionMenu, textsOf } from '../../../practice/harness/navigation-steps'
 import { startHost } from '../../../practice/host'
 import { openApp } from '../../../practice/open-app'
@@ -47,6 +48,12 @@ test('the list says how each side chat stands, and deleting the open one leads b
   app.window.setAppForeground(true) // it asks for the lists
   await app.waitFor(() => app.text('#toast') === '侧边对话已过期')
   assert.equal(app.document.body.dataset.view, 'terminal')
+
+  await app.window.openSession('old')
+  host.world.sessions.delete('old')
+  addSession(host.world, { id: 'later' })
+  await app.window.openSession('later') // from a notification: the lists that name it tell of the end as well
+  assert.equal(app.text('#title'), 'later')
 })
 
 test('a list that was on its way does not end a new side chat; the host does, and its draft with it', async () => {

@@ -8,14 +8,16 @@ import { hooks } from '../shell/hooks'
 import type { CreatedShare, ShareRole } from './records'
 import { capabilitiesOf, shareCapabilityFields } from './share-capabilities'
 import { copyField, limitField } from './share-fields'
-import { createShare } from './shares'
+import { type SessionSharing, shareCreation } from './shares'
 
 const roles: Record<ShareRole, string> = {
   collaborate: '协作 · 可继续会话',
   view: '只读 · 查看历史和实时回复',
 }
 
-export function createSessionShare(sid: string, maxControllers: number, accessUrl?: string): void {
+export function createSessionShare(sharing: SessionSharing): void {
+  const { sid, maxControllers, serviceUrl } = sharing
+  const accessUrl = sharing.accessUrl || serviceUrl
   const page = openPage('create-session-share', '创建共享', { session: sid })
   let form = {
     name: '研究协作',
@@ -30,10 +32,12 @@ export function createSessionShare(sid: string, maxControllers: number, accessUr
     draw()
   }
 
+  const createShare = shareCreation(sharing)
+
   function create(): Promise<CreatedShare> {
     const { name, role, hours, limit, capabilities } = form
     const numbers = { expires_hours: Number(hours), max_controllers: Number(limit) }
-    return createShare(sid, { name: name.trim(), role, ...numbers, capabilities })
+    return createShare({ name: name.trim(), role, ...numbers, capabilities })
   }
 
   const submit = (event: Event) => page.change(event, create, created => showCreated(sid, created))

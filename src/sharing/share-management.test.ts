@@ -33,12 +33,20 @@ test('a share from its creation to its deletion', async () => {
   await app.sees('暂无共享')
   await app.tap('#share-create')
   await app.type('#share-name', ' <i>评审</i> ')
-  for (const hours of ['721', '1.5', '48']) {
+  for (const hours of ['721', '1.5', '24']) {
     await app.type('#share-hours', hours)
+    if (hours === '24') {
+      host.loseReply('POST /sessions/s1/shares')
+      host.fail('GET /sessions/s1/shares', 502)
+    }
     await app.tap('#share-submit')
   }
+  await app.sees('服务器连接暂时中断', '#form-error')
+  await app.type('#share-hours', '48') // the share that is there already gives way to this one
+  await app.tap('#share-submit')
   await app.tap('复制共享令牌')
   assert.equal(clipboard.text, hostToken(host))
+  assert.equal(host.world.shares.size, 1)
   assert.isTrue(hasBadge(app))
   const usual = {
     session_settings: true,
@@ -47,7 +55,7 @@ test('a share from its creation to its deletion', async () => {
     web_search: true,
     file_resources: false,
   }
-  assert.deepEqual(bodiesOf(host, 'POST /sessions/s1/shares'), [
+  assert.deepEqual(bodiesOf(host, 'POST /sessions/s1/shares').slice(1), [
     { name: '<i>评审</i>', role: 'collaborate', expires_hours: 48, max_controllers: 3, capabilities: usual },
   ])
 
@@ -114,6 +122,7 @@ test('a token is kept although its page was closed before the reply, until it is
 
   await openSharing(app)
   await app.tap('#share-create')
+  host.loseReply('POST /sessions/s1/shares')
   await leaveDuring('POST /sessions/s1/shares', '#share-submit', '#close-modal')
   assert.isTrue(hasBadge(app))
   const [id] = host.world.shares.keys()

@@ -65,8 +65,8 @@ export function showSessionSharing(sid: string): void {
   }
 
   function listView(sharing: SessionSharing) {
-    const { shares, maxControllers, accessUrl, serviceUrl } = sharing
-    const create = () => createSessionShare(sid, maxControllers, accessUrl || serviceUrl)
+    const { shares } = sharing
+    const create = () => createSessionShare(sharing)
     const row = (share: SessionShare) => shareRow(share, () => open(sharing, share))
     return html`<div class="share-heading">
         <h3 class="cut">${session?.title}</h3>

@@ -41,18 +41,39 @@ function usableShare(share: SessionShare): SessionShare {
   return { ...share, name, url, expires, capabilities, participants: listOf(participants) }
 }
 
-export async function createShare(sid: string, wanted: NewShare): Promise<CreatedShare> {
-  const created = await api<CreatedShare>(route`/sessions/${sid}/shares`, wanted)
-  keepToken(created.id, created)
-  const { shared_until = 0 } = store.sessions.find(({ id }) => id === sid) ?? {}
-  updateSessionSharingBadge(sid, [{ expires: shared_until }, created])
-  return created
+/** For one opening of the form. Nobody has the token of a share whose reply was lost: it gets a new one, or gives way. */
+export function shareCreation({ sid, shares: listed }: SessionSharing) {
+  async function post(wanted: NewShare, lost: string): Promise<CreatedShare> {
+    if (lost) await api(route`/session-shares/${lost}/record`, undefined, 'DELETE')
+    const created = await api<CreatedShare>(route`/sessions/${sid}/shares`, wanted)
+    keepToken(created.id, created)
+    const { shared_until = 0 } = store.sessions.find(({ id }) => id === sid) ?? {}
+    updateSessionSharingBadge(sid, [{ expires: shared_until }, created])
+    return created
+  }
+  const create = repeatableSave(post, async () => {
+    const { shares } = await readSharing(sid)
+    const made = shares.filter(({ id }) => !listed.some(share => share.id === id))
+    return made.map(share => ({
+      is: ({ name }) => name === share.name,
+      base: share.id,
+      get reply() {
+        return issueToken(share.id).then(issued => ({ ...share, ...issued }))
+      },
+    }))
+  })
+  return (wanted: NewShare) => create(wanted, '')
 }
 
 export async function renewToken({ sid, shares }: SessionSharing, id: string): Promise<void> {
-  const stored = keepToken(id, await api<IssuedToken>(route`/session-shares/${id}/rotate`, {}))
+  const { stored } = await issueToken(id)
   updateSessionSharingBadge(sid, shares) // counts as a change: a list on its way is read again
   if (stored) toast('已重新生成令牌，现有访客已退出') // else the warning must stay in view
+}
+
+async function issueToken(id: string) {
+  const issued = await api<IssuedToken>(route`/session-shares/${id}/rotate`, {})
+  return { ...issued, stored: keepToken(id, issued) }
 }
 
 function keepToken(id: string | undefined, { token, token_revision }: Partial<IssuedToken>): boolean {

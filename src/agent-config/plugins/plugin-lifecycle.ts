@@ -2,6 +2,7 @@ import { html, nothing } from 'lit-html'
 import { listOf } from '../../shell/border'
 import { choiceField, optionsOf, switchField, tabs } from '../../shell/frame/fields'
 import { iconButton, note } from '../../shell/frame/parts'
+import { patiently, unlessMade } from '../../shell/sync/repeatable'
 import { type ConfigPage, openConfigPage } from '../config-page'
 import { action, cards, inSteps, unread } from '../config-views'
 import { scopeLabel, scopeLabels } from '../scopes'
@@ -11,6 +12,7 @@ import type {
   AvailablePlugin,
   AvailablePluginCatalog,
   NativePlugin,
+  NativePluginCatalog,
   PluginCommandConsent,
   PluginLifecycleResult,
   Revised,
@@ -21,21 +23,23 @@ const words = { install: '安装', update: '更新', uninstall: '卸载' }
 
 /** What is about to be done with a plugin, and how far it has come. */
 interface Undertaking {
-  plugin: Revised & { name: string }
+  plugin: Revised & { name: string; version?: string }
   operation: keyof typeof words
   scope: string
   keepData: boolean
   /** The command that the host wants to run for it. */
   consent?: PluginCommandConsent
+  /** The plugins that were there before, if they are known. */
+  before?: NativePlugin[]
   /** It is done, or not ours to do. */
   closed: boolean
 }
 
-/** Installs one of the plugins that the configured marketplaces offer. */
-export function showClaudePluginInstall(back: () => void): void {
+/** Installs one of the plugins that the configured marketplaces offer. `before` are those that there are. */
+export function showClaudePluginInstall(back: () => void, before?: NativePlugin[]): void {
   let data: AvailablePluginCatalog | undefined
   let picked: Undertaking | undefined
-  const openMarkets = () => showClaudeMarkets(() => showClaudePluginInstall(back))
+  const openMarkets = () => showClaudeMarkets(() => showClaudePluginInstall(back, before))
   const page = openConfigPage(view, '安装插件', {
     toolbar: () => ({
       back: { title: '返回插件列表', click: back },
@@ -67,7 +71,7 @@ export function showClaudePluginInstall(back: () => void): void {
     const version = plugin.version ? html` · <span class="mono">${plugin.version}</span>` : nothing
     const disabled = page.loading || page.busy
     const pick = () =>
-      (picked = { plugin, operation: 'install', scope: 'project', keepData: true, closed: false })
+      (picked = { plugin, operation: 'install', scope: 'project', keepData: true, before, closed: false })
     return html`<article class="sheet card plugin">
       <header>
         <div class="words"><b>${plugin.name}</b><small>${plugin.marketplace}${version}</small></div>
@@ -138,13 +142,30 @@ function run(page: ConfigPage, job: Undertaking): Promise<void> {
   return page.write(async () => {
     const { plugin, operation, scope, keepData, consent } = job
     const body = { key: plugin.key, revision: plugin.revision, scope, keepData, confirmation: consent?.token }
-    const asked = page.ask<PluginLifecycleResult>(`plugin-${operation}`, body)
+    const request = page.ask<PluginLifecycleResult>(`plugin-${operation}`, body)
+    const asked = unlessMade(request, () => lookFor(page, job), patiently)
     const result = await asked.finally(() => (job.consent = undefined))
     job.consent = result.confirmation
     if (job.consent) return
     job.closed = true
     page.notice = outcome(operation, result)
   })
+}
+
+/** What has become of it when the reply was lost: the host refuses to do it again. */
+async function lookFor(
+  page: ConfigPage,
+  { plugin, operation, scope, before }: Undertaking,
+): Promise<PluginLifecycleResult | undefined> {
+  const plugins = listOf((await page.ask<NativePluginCatalog>('native-plugins')).plugins)
+  const own = plugins.find(({ key }) => key === plugin.key)
+  const isNew = ({ key }: NativePlugin) => before?.some(known => known.key === key) === false
+  const isDone = {
+    install: () => plugins.some(row => row.name === plugin.name && row.scope === scope && isNew(row)),
+    update: () => own !== undefined && own.version !== plugin.version,
+    uninstall: () => !own,
+  }[operation]
+  return isDone() ? { saved: true, restartRequired: true, catalogConfirmed: true } : undefined
 }
 
 function undertakingView(page: ConfigPage, job: Undertaking) {

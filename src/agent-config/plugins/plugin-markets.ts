@@ -2,6 +2,8 @@ import { html, nothing } from 'lit-html'
 import { listOf } from '../../shell/border'
 import { choiceField, optionsOf, switchField, textField } from '../../shell/frame/fields'
 import { iconButton, note } from '../../shell/frame/parts'
+import { patiently, repeatableSave, unlessMade } from '../../shell/sync/repeatable'
+import { failureStatus } from '../../shell/transport'
 import { openConfigPage } from '../config-page'
 import { action, cards, codeField, inSteps, unread } from '../config-views'
 import { scopeLabels } from '../scopes'
@@ -47,6 +49,7 @@ export function showClaudeMarkets(back: () => void): void {
   })
   const steps = inSteps(page, 30, '加载更多市场')
   const edit = page.act((values: Partial<typeof form>) => Object.assign(form, values))
+  const readMarkets = () => page.ask<NativeMarketCatalog>('native-markets')
   load()
 
   function blocked(): boolean {
@@ -55,7 +58,7 @@ export function showClaudeMarkets(back: () => void): void {
 
   function load(): void {
     void page.load(async () => {
-      data = await page.ask<NativeMarketCatalog>('native-markets')
+      data = await readMarkets()
       if (done) task = undefined
     })
   }
@@ -76,17 +79,48 @@ export function showClaudeMarkets(back: () => void): void {
       const lines = form.directories.split('\n').map(line => line.trim())
       const sparse = limited && !hosted ? lines.filter(Boolean) : undefined
       if (!source.trim() || sparse?.length === 0) return undefined
-      return { source, revision: data?.revision, scope, hosted: hosted || undefined, sparse }
+      return { source, scope, hosted: hosted || undefined, sparse }
     }
     const { key, revision } = task.market
     if (task.operation === 'update') return { key, revision }
     return scope && acknowledged ? { key, revision, scope, acknowledgeDataRemoval: true } : undefined
   }
 
+  /** The list does not tell a market's address: what is new in it was added from here, if a reply was lost. */
+  let lost = false
+  const add = repeatableSave(
+    (body: object, revision: string) =>
+      page.ask<MarketResult>('market-add', { ...body, revision }).catch(error => {
+        const status = failureStatus(error)
+        lost ||= status < 400 || status >= 500
+        throw error
+      }),
+    async () => {
+      const catalog = await readMarkets()
+      const isNew = lost && listOf(catalog.markets).some(({ key }) => !marketOf(data, key))
+      return isNew ? [{ is: () => true, base: catalog.revision, reply: { saved: true, catalog } }] : []
+    },
+    patiently,
+  )
+
+  function carryOut(task: Task): Promise<MarketResult> {
+    const body = request(task)!
+    if (task.operation === 'add') return add(body, data!.revision)
+    const { operation, market } = task
+    const look = async () => {
+      const catalog = await readMarkets()
+      const now = marketOf(catalog, market.key)
+      const isDone = operation === 'remove' ? !now : now && now.revision !== market.revision
+      return isDone ? { saved: true, catalog } : undefined
+    }
+    return unlessMade(page.ask<MarketResult>(`market-${operation}`, body), look, patiently)
+  }
+
   function run(chosen: Task): void {
     void page.write(async () => {
-      const result = await page.ask<MarketResult>(`market-${chosen.operation}`, request(chosen))
+      const result = await carryOut(chosen)
       done = true
+      lost = false
       data = result.catalog
       page.notice = outcome(chosen, result)
       if (data) task = undefined
@@ -220,6 +254,9 @@ export function showClaudeMarkets(back: () => void): void {
       })}`
   }
 }
+
+const marketOf = (catalog: NativeMarketCatalog | undefined, key: string) =>
+  listOf(catalog?.markets).find(market => market.key === key)
 
 const removalWarning =
   '原生列表不提供声明作用域，请选择实际声明位置。移除会卸载此市场的关联插件，并尝试删除其配置、密钥和持久数据，可能影响其他会话。'

@@ -72,9 +72,9 @@ test('a command runs only with its consent, which is no double tap, and is spent
   await app.tap('确认安装')
   await agree()
   await app.sees('make install', '.plugin-consent')
-  host.world.replyFlags.catalogConfirmed = false
+  host.loseReply('POST /sessions/s1/plugin-install')
   await agree()
-  await app.sees('安装已完成。请返回列表，重新加载到当前会话。原生列表尚未确认，请刷新核对。')
+  await app.sees('安装已完成。')
 
   const tokens = sent(host, 'plugin-install').map(({ confirmation }) => confirmation)
   assert.deepEqual(tokens, [undefined, undefined, 'consent-2', undefined, 'consent-3', 'consent-4'])
@@ -86,8 +86,9 @@ test('a command runs only with its consent, which is no double tap, and is spent
   await app.tap('卸载')
   await app.tap('保留插件数据')
   await app.sees('从 用户级 · 所有项目 卸载此插件。同时删除插件持久数据')
+  host.world.replyFlags.catalogConfirmed = false
   await app.tap('确认卸载')
-  await app.sees('卸载已完成。')
+  await app.sees('卸载已完成。请返回列表，重新加载到当前会话。原生列表尚未确认，请刷新核对。')
   assert.include(sent(host, 'plugin-uninstall')[0], { scope: 'user', keepData: false })
 })
 
@@ -108,8 +109,10 @@ test('a marketplace is added with what was typed, and a removal from the wrong s
   await app.tap('确认添加市场')
   await app.sees('市场列表已在别处改动')
   await app.tap('重新读取市场列表')
+  host.loseReply('POST /sessions/s1/market-add')
   await app.tap('确认添加市场')
   await app.sees('市场已添加')
+  assert.lengthOf(sent(host, 'market-add'), 2)
   assert.deepEqual(sent(host, 'market-add')[1], {
     source: 'acme/extras',
     revision: '2',

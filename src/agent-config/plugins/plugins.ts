@@ -28,7 +28,7 @@ export function showClaudePlugins(back: () => void): void {
           icon: 'plus',
           title: '从已配置市场安装',
           disabled: blocked(),
-          click: () => showClaudePluginInstall(here),
+          click: () => showClaudePluginInstall(here, data?.plugins),
         },
         { icon: 'plug-zap', title: '重新加载到当前会话', disabled: blocked(), click: () => reload(false) },
       ],

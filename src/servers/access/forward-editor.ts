@@ -1,7 +1,8 @@
 import { html } from 'lit-html'
-import type { PortForwardRule } from '../../shell/bridge'
+import type { PortForwardForm, PortForwardRule } from '../../shell/bridge'
 import { switchField, textField } from '../../shell/frame/fields'
 import { commandButton } from '../../shell/frame/parts'
+import { repeatableSave } from '../../shell/sync/repeatable'
 import { openForm, portRange } from '../form-page'
 import { forwardAction } from './forward-calls'
 
@@ -26,16 +27,29 @@ export function showForwardEditor(
   /** What was typed as the local port is kept behind the switch. */
   const localPort = () => (form.useRemotePort ? form.remotePort : form.localPort)
 
-  const save = () =>
-    forwardAction(profileId, 'save', {
-      id: rule?.id ?? '',
-      name: form.name.trim(),
-      remoteHost: form.remoteHost.trim(),
-      remotePort: Number(form.remotePort),
-      localPort: Number(localPort()),
-      background: form.background,
-      https: form.https,
-    })
+  const typed = (): PortForwardForm => ({
+    name: form.name.trim(),
+    remoteHost: form.remoteHost.trim(),
+    remotePort: Number(form.remotePort),
+    localPort: Number(localPort()),
+    background: form.background,
+    https: form.https,
+  })
+
+  const save = repeatableSave(
+    (form: PortForwardForm, id: string) => forwardAction(profileId, 'save', { id, ...form }),
+    async () => {
+      const reply = await forwardAction(profileId, 'list', {})
+      const fields = Object.keys(typed()) as (keyof PortForwardForm)[]
+      return reply.rules
+        .filter(({ id }) => !rule || id === rule.id)
+        .map(held => ({
+          is: form => fields.every(name => held[name] === form[name]),
+          base: held.id,
+          reply,
+        }))
+    },
+  )
 
   const { page, draw, bind } = openForm({
     view: 'forward-editor',
@@ -46,7 +60,7 @@ export function showForwardEditor(
     fields,
     buttons: () => html`${commandButton({ text: '返回转发列表', click: back })}
       ${commandButton({ text: '保存转发', icon: 'check', primary: true })}`,
-    submit: (event): unknown => page.change(event, save, back),
+    submit: (event): unknown => page.change(event, () => save(typed(), rule?.id ?? ''), back),
   })
 
   function fields(): unknown {

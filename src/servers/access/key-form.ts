@@ -1,7 +1,8 @@
 import { html, nothing } from 'lit-html'
-import type { SshKey, SshKeyReply } from '../../shell/bridge'
+import type { SshKey, SshKeyForm, SshKeyReply } from '../../shell/bridge'
 import { textField } from '../../shell/frame/fields'
 import { commandButton } from '../../shell/frame/parts'
+import { patiently, repeatableSave, unlessMade } from '../../shell/sync/repeatable'
 import { openForm } from '../form-page'
 import { serverProfile } from '../profiles'
 import { importKey, keyAction } from './key-calls'
@@ -16,12 +17,15 @@ const titles = {
 
 export type KeyFormMode = keyof typeof titles
 
-/** The form of one operation on a key. `back` gets the keys as they are after it. */
+type KeyForm = Pick<SshKeyForm, 'name' | 'passphrase'>
+
+/** The form of one operation on a key, opened from the `listed` ones. `back` gets the keys as they are after it. */
 export function keyForm(
   profileId: string,
   mode: KeyFormMode,
   key: SshKey | undefined,
   back: (changed?: SshKeyReply) => unknown,
+  listed: SshKey[],
 ): void {
   const { name: server, username, host } = serverProfile(profileId) ?? {}
   const form = { name: key?.name ?? `${server || 'SSH'} 连接`, passphrase: '', password: '' }
@@ -45,14 +49,39 @@ export function keyForm(
     submit: (event): unknown => page.change(event, carryOut, changed => changed && back(changed)),
   })
 
+  /** The keys that were made from here: the reply to one may have been lost. */
+  async function readMade() {
+    const reply = await keyAction('list', {})
+    const made = reply.keys.filter(({ id }) => !listed.some(key => key.id === id))
+    return made.map(key => ({
+      is: ({ name }: KeyForm) => name.trim() === key.name,
+      base: key.id,
+      reply: { ...reply, createdId: key.id },
+    }))
+  }
+
+  const generate = repeatableSave(async (form: KeyForm, made: string) => {
+    if (!made) return keyAction('generate', { profileId, id: '', ...form })
+    return { ...(await keyAction('rename', { profileId, id: made, ...form })), createdId: made }
+  }, readMade)
+
+  /** A key that is here already is refused. */
+  const importOnce = (form: KeyForm): Promise<SshKeyReply | undefined> =>
+    unlessMade(
+      importKey(form.name, form.passphrase),
+      async () => (await readMade()).find(key => key.is(form))?.reply,
+      patiently,
+    )
+
   async function carryOut(): Promise<SshKeyReply | undefined> {
     const { name, passphrase, password } = form
     Object.assign(form, { passphrase: '', password: '' })
     draw()
-    if (mode === 'import') return importKey(name, passphrase)
+    if (mode === 'import') return importOnce({ name, passphrase })
+    if (mode === 'generate') return generate({ name, passphrase }, '')
     if (mode !== 'generate-install') return keyAction(mode, { profileId, id, name, passphrase, password })
 
-    const { createdId = '' } = await keyAction('generate', { profileId, id, name, passphrase })
+    const { createdId = '' } = await generate({ name, passphrase }, '')
     try {
       return await keyAction('install', { profileId, id: createdId, name, passphrase: '', password })
     } catch (error) {

@@ -16,8 +16,14 @@ test('the refresh swallows no tap and wipes no error, and a switch shows what th
   await app.type('#forward-remotePort', '5432')
   assert.equal(input('#forward-localPort:disabled').value, '5432')
   await app.tap('#forward-useRemotePort')
+  native.loseReply('portForward phone save')
+  native.fail('portForward phone list', '本机服务未连接')
+  await app.tap('保存转发')
+  await app.sees('请求超时', '#forward-editor-error')
   await app.tap('保存转发')
   await app.sees('127.0.0.1:15432 → [::1]:5432')
+
+  assert.lengthOf(app.document.querySelectorAll('.forward'), 1)
 
   const wasOn = input('.forward input').checked
   const flip = `portForward phone ${wasOn ? 'stop' : 'start'}`

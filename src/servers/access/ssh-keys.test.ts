@@ -7,6 +7,7 @@ test('a key whose installing has failed is installed by the next try, and a clos
   await app.tap('生成并安装')
   await app.type('#key-passphrase', 'phrase')
   await app.type('#key-password', 'wrong')
+  native.loseReply('sshKeys generate')
   await app.tap('#key-submit')
   await app.waitFor(() => app.text('#key-error'))
   assert.equal(app.find<HTMLInputElement>('#key-password').value, '')
@@ -39,6 +40,7 @@ test('a dismissed chooser is no failure of an import, and an imported key can be
   await native.received('sshKeyImport')
   await app.waitFor(() => app.find('#key-submit:enabled'))
   assert.notInclude(app.text('#modal'), 'cancelled')
+  native.loseReply('sshKeyImport')
   await app.tap('#key-submit')
   await app.sees('ssh-rsa', '#ssh-key-list')
 

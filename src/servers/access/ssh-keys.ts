@@ -26,7 +26,7 @@ export async function openSshKeys(profileId: string, known?: SshKeyReply): Promi
   if (!reply || askedAt !== dialogChanges()) return
   const page = openPage('ssh-keys', 'SSH 密钥管理', { showError })
   const back = (changed?: SshKeyReply) => openSshKeys(profileId, changed)
-  const form = (mode: KeyFormMode, key?: SshKey) => () => keyForm(profileId, mode, key, back)
+  const form = (mode: KeyFormMode, key?: SshKey) => () => keyForm(profileId, mode, key, back, reply.keys)
 
   const use = (event: Event, { id }: SshKey) =>
     page.change(

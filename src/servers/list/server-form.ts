@@ -6,8 +6,10 @@ import { toast } from '../../shell/frame/notices'
 import { commandButton } from '../../shell/frame/parts'
 import { activeServerProfile } from '../../shell/host'
 import { openServerPage } from '../../shell/server-page'
+import { store } from '../../shell/store'
+import { repeatableSave } from '../../shell/sync/repeatable'
 import { openForm, portRange } from '../form-page'
-import { defaultAgentPort, profileAction, serverProfile } from '../profiles'
+import { defaultAgentPort, loadProfiles, profileAction, serverProfile } from '../profiles'
 import { holdsBackReload, reloadServerView } from '../switching'
 
 /** The form as it is typed. */
@@ -28,6 +30,7 @@ export function editServer(id = ''): void {
   const profile = serverProfile(id)
   if (id && !profile) return
   const form = typedOf(profile)
+  const save = profileSaves(id)
   const { page, draw, bind } = openForm({
     view: 'server-form',
     title: profile ? '编辑服务器' : '添加服务器',
@@ -37,7 +40,7 @@ export function editServer(id = ''): void {
     buttons: () => commandButton({ id: 'profile-save', text: '保存服务器', icon: 'check', primary: true }),
     submit(event) {
       if (id === activeServerProfile && holdsBackReload('编辑服务器')) return undefined
-      return page.change(event, () => saveServer(checked(form)), showSaved)
+      return page.change(event, () => saveServer(checked(form), save), showSaved)
     },
   })
 
@@ -130,10 +133,27 @@ function checked(form: Typed): ProfileForm {
   throw new Error('请填写名称、主机、用户名和有效端口')
 }
 
+type Save = (form: ProfileForm, id: string) => Promise<void>
+
+/** For one opening of the form: a new server whose reply was lost is there, and gets what is saved next. */
+function profileSaves(id: string): Save {
+  const post: Save = (form, id) => profileAction('save', { ...form, id })
+  if (id) return post
+  const listed = new Set(store.serverProfiles.map(profile => profile.id))
+  return repeatableSave(post, async () => {
+    const added = (await loadProfiles()).filter(profile => !listed.has(profile.id))
+    return added.map(profile => ({
+      is: form => form.name === profile.name,
+      base: profile.id,
+      reply: undefined,
+    }))
+  })
+}
+
 /** A page can't go on with another way to its connector, nor without the server that is now the first. */
-async function saveServer(value: ProfileForm): Promise<void> {
+async function saveServer(value: ProfileForm, save: Save): Promise<void> {
   const [before, hadServer] = [wayToConnector(), serverProfile(activeServerProfile)]
-  await profileAction('save', value)
+  await save(value, value.id)
   const moved = value.id === activeServerProfile && wayToConnector() !== before
   if (moved || !hadServer) await reloadServerView()
 }

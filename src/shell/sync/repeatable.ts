@@ -1,12 +1,15 @@
 import { unlessDead } from './dead-request'
 
+/** The limit of a change that takes long on the host, or waits for a person: that of its request alone. */
+export const patiently: typeof unlessDead = change => change
+
 /** What the host has of the thing that is edited. */
 export interface Held<Content, Base, Reply> {
   is(content: Content): boolean
   /** What a further save must name: a revision, or the id of what was new before. */
   base: Base
-  /** The answer that a save of it has got, or would have got. */
-  reply: Reply
+  /** The answer that a save of it has got, or would have got. Read only if it is needed. */
+  readonly reply: Reply | Promise<Reply>
 }
 
 /**
@@ -17,6 +20,7 @@ export interface Held<Content, Base, Reply> {
 export function repeatableSave<Content, Base, Reply>(
   post: (content: Content, base: Base) => Promise<Reply>,
   read: () => Promise<Held<Content, Base, Reply>[]>,
+  limit = unlessDead,
 ): (content: Content, base: Base) => Promise<Reply> {
   /** They have left without a good reply. */
   const sent: Content[] = []
@@ -26,15 +30,22 @@ export function repeatableSave<Content, Base, Reply>(
     return rows.find(row => sent.some(content => row.is(content)))
   }
 
+  /** Two that differ in what the host does not show, such as a password, look alike there: it may have either. */
+  function tells(held: Held<Content, Base, Reply>, content: Content): boolean {
+    const text = JSON.stringify(content)
+    return held.is(content) && sent.every(other => JSON.stringify(other) === text || !held.is(other))
+  }
+
   return async (content, base) => {
     const earlier = sent.length ? await unlessDead(arrived()) : undefined
+    const isThere = earlier && tells(earlier, content)
     sent.push(content)
     const look = async () => {
       const held = await arrived()
-      return held?.is(content) ? { reply: held.reply } : undefined
+      return held && tells(held, content) ? { reply: await held.reply } : undefined
     }
     const send = async () => ({ reply: await post(content, earlier ? earlier.base : base) })
-    const { reply } = earlier?.is(content) ? earlier : await unlessMade(send(), look)
+    const reply = isThere ? await earlier.reply : (await unlessMade(send(), look, limit)).reply
     sent.length = 0
     return reply
   }
@@ -44,8 +55,12 @@ export function repeatableSave<Content, Base, Reply>(
  * For a change that the host refuses to make twice, such as a deletion. After a failure `look` gives its outcome if
  * the host has made it, by this try or by one whose reply was lost.
  */
-export function unlessMade<T>(change: Promise<T>, look: () => Promise<T | undefined>): Promise<T> {
-  return unlessDead(change).catch(async error => {
+export function unlessMade<T>(
+  change: Promise<T>,
+  look: () => Promise<T | undefined>,
+  limit = unlessDead,
+): Promise<T> {
+  return limit(change).catch(async error => {
     const outcome = await unlessDead(look()).catch(() => undefined)
     if (outcome === undefined) throw error
     return outcome

@@ -1,6 +1,6 @@
 import type { ShapeHandle } from '../model/deck/handles'
 import { type EffectSpec, getEffectsEffective } from '../model/shape/effects'
-import { nextDefId } from './render-state'
+import { hasRoomForEffects, nextDefId } from './render-state'
 import { attr, emuPerPx, emuToPx, formatPx, type Rect } from './svg-output'
 
 /** In px. PowerPoint offers no larger glow, and growing a shape by more keeps the browser busy for many seconds. */
@@ -9,11 +9,15 @@ export const glowRadius = (radiusEmu: number) => Math.min(largestGlow, radiusEmu
 
 /**
  * One filter for a shape's shadows, glow, soft edges and blur. The drawing goes into a `g` whose `filter` is
- * `url(#id)`; `defs` is written before it.
+ * `url(#id)`; `defs` is written before it. The box is in EMU.
  */
-export function buildEffectFilter(shape: ShapeHandle): { id: string; defs: string } | null {
+export function buildEffectFilter(shape: ShapeHandle, box: Rect): { id: string; defs: string } | null {
   const effects = readEffects(shape)
-  if (!effects.length) return null
+  const reaches = effects.map(effect =>
+    effect.kind === 'glow' || effect.kind === 'softEdge' ? glowRadius(effect.radiusEmu) : 0,
+  )
+  const [width, height] = [box.w / emuPerPx, box.h / emuPerPx]
+  if (!effects.length || !hasRoomForEffects(width, height, Math.max(...reaches))) return null
   const id = nextDefId()
 
   const primitives: string[] = []

@@ -31,7 +31,14 @@ export let renderTextColor = '#000000'
 export let slideNumberText = '1'
 
 /** More than any slide can show. Past it a shape is a box, so that no deck keeps us busy. */
-export const mostOnSlide = { characters: 20_000, cells: 5_000, chartPoints: 20_000 }
+export const mostOnSlide = {
+  shapes: 5_000,
+  characters: 20_000,
+  cells: 5_000,
+  chartPoints: 20_000,
+  /** The px that shadows, glows and soft edges work on, each as often as its cost tells. */
+  effects: 200_000_000,
+}
 
 /** What is left of that for the rest of the slide. A text or chart that finds any is drawn to its end. */
 export const roomOnSlide = { ...mostOnSlide }
@@ -40,6 +47,13 @@ export function setRenderState(textColor: string, slideNumber: string): void {
   renderTextColor = textColor
   slideNumberText = slideNumber
   Object.assign(roomOnSlide, mostOnSlide)
+}
+
+/** For effects on `width` × `height` px. Growing or shrinking a shape costs the more, the further it reaches. */
+export function hasRoomForEffects(width: number, height: number, reach = 0): boolean {
+  const hasRoom = roomOnSlide.effects > 0
+  roomOnSlide.effects -= width * height * (8 + reach)
+  return hasRoom
 }
 
 let defCount = 0

@@ -65,6 +65,11 @@ function renderShape(shape: ShapeHandle, theme: ThemeContext | null, context: Re
   if (!ownBox) return ''
   const box = shownBox(ownBox, getShapeRotation(shape), context.groupScale)
   const hasArea = box.w > 0 && box.h > 0
+  if (roomOnSlide.shapes-- <= 0) {
+    // Without a label: so many of those would take longer than the shapes
+    const place = rectAttributes(box) + shapeTransform(shape, box)
+    return `<rect data-pptx-fallback="shape"${place} fill="none" stroke="#9CA3AF"/>`
+  }
   switch (getShapeKind(shape)) {
     case 'group':
       return box.w > 0 || box.h > 0 ? renderGroup(shape, theme, context, box) : ''
@@ -116,7 +121,7 @@ function renderPlainShape(
   if (fillKind === 'background') showBackground(paint, shape, box, context)
 
   const geometry = shapeGeometry(shape, box, paint)
-  const filter = buildEffectFilter(shape)
+  const filter = buildEffectFilter(shape, box)
   // A filter shows nothing of a drawing without an area, such as an upright line: the box lends it its own
   const room = filter && findCustomGeometry(shape) ? `<rect${rectAttributes(box)} fill="none"/>` : ''
   const reflection = renderReflection(shape, geometry.markup, box)

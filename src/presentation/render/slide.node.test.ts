@@ -114,6 +114,16 @@ test('past what a slide can show, its further texts, tables and charts are boxes
   }
 })
 
+test('past what a slide can show, its further shapes are bare boxes, and effects are left out', () => {
+  const glow = '<a:effectLst><a:glow rad="1905000"/></a:effectLst>'
+  const glowing = testShape({ box: [0, 0, 1280, 720], properties: `<a:prstGeom prst="rect"/>${glow}` })
+  const markup = draw({ slides: [glowing.repeat(4) + testShape().repeat(5_000)] })
+  assert.deepEqual(
+    [count(markup, '<feMorphology'), count(markup, '<rect data-pptx-fallback="shape"')],
+    [2, 4],
+  )
+})
+
 test('a link, a bullet picture or a format that leads out of the deck costs only itself', () => {
   const paragraphs = [
     '<a:r><a:rPr><a:hlinkClick r:id="c" action="ppaction://hlinksldjump"/></a:rPr><a:t>shown</a:t></a:r>',

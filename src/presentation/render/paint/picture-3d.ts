@@ -31,7 +31,7 @@ export function applyPicture3d(shape: ShapeHandle, box: Rect, markup: string): s
     picture = `<g${attr('filter', `url(#${id})`)}>${picture}</g>`
   }
   picture = turned(picture)
-  const effects = buildEffectFilter(shape)
+  const effects = buildEffectFilter(shape, box)
   if (effects) {
     defs += effects.defs
     picture = `<g${attr('filter', `url(#${effects.id})`)}>${picture}</g>`

@@ -1,6 +1,7 @@
 /** Shadows, glows, reflections and bevels: copies of a line's text, drawn through a filter or a mask. */
 
 import { glowRadius } from '../effects'
+import { hasRoomForEffects } from '../render-state'
 import { attr, emuPerPx, formatCoord } from '../svg-output'
 import type { TextPiece } from './records'
 import { effectiveSizePx } from './records'
@@ -12,13 +13,20 @@ const defaultBlurEmu = 50800
 const hidden = ' aria-hidden="true" pointer-events="none"'
 const roomyRegion = ' x="-25%" y="-25%" width="150%" height="150%"'
 
-/** The segments that carry an effect and show something, each at its place. */
+/** The segments that carry an effect and show something, each at its place, as far as the slide has room for them. */
 function segmentsWith(segments: LineSegment[], position: LinePosition, has: (piece: TextPiece) => unknown) {
   if (!segments.some(segment => has(segment.piece))) return []
   return placedSegments(segments, position).filter(
-    ({ segment }) => !segment.isTab && segment.width > 0 && has(segment.piece),
+    ({ segment }) => !segment.isTab && segment.width > 0 && has(segment.piece) && hasRoomFor(segment),
   )
 }
+
+function hasRoomFor({ piece, width }: LineSegment): boolean {
+  const glow = piece.glow ? textGlowRadius(piece.glow) : 0
+  return hasRoomForEffects(width + 4 * glow, 2 * effectiveSizePx(piece) + 4 * glow, glow)
+}
+
+const textGlowRadius = ({ radiusEmu = 63500 }) => Math.max(0, glowRadius(radiusEmu))
 
 const fraction = (value: number | undefined, fallback: number, most = 1) =>
   Math.min(most, Math.max(0, value ?? fallback))
@@ -78,7 +86,7 @@ export function emitShadowGlowLayer(
       markup += copyThrough(nextId('outer-shadow'), Math.max(1, distance + 3 * blur), steps)
     }
     if (glow) {
-      const radius = Math.max(0, glowRadius(glow.radiusEmu ?? 63500))
+      const radius = textGlowRadius(glow)
       const steps =
         `<feMorphology in="SourceAlpha" operator="dilate"${numbers({ radius: radius / 2 })}` +
         ` result="glowExpanded"/>${blurred('glowExpanded', radius / 2, 'glowBlur')}` +
@@ -204,8 +212,9 @@ export function emitBevelLayer(
   nextId: NextEffectId,
 ): string {
   const bevelled = ({ piece, isTab }: LineSegment) => !!piece.bevel && !isTab
-  const bevel = segments.find(segment => bevelled(segment) && segment.width > 0)?.piece.bevel
-  if (!bevel) return ''
+  const first = segments.find(segment => bevelled(segment) && segment.width > 0)
+  const bevel = first?.piece.bevel
+  if (!bevel || !hasRoomFor(first)) return ''
   const { profile, azimuthDeg, elevationDeg, contrast, specular } = bevel
   const id = nextId('bevel')
   const level = Math.sin(radians(elevationDeg))

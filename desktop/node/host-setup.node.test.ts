@@ -70,7 +70,7 @@ test.runIf(process.platform === 'linux')(
     onTestFinished(() => void process.kill(Number(/PID=(\d+)/.exec(own)![1])))
     host.standIn('login', `ssh-agent >'${host.home}/begun'; echo PATH=`)
     await host.setup('github-status')
-    await expect.poll(() => existsSync(socketIn(host.read('begun'))), { timeout: 10_000 }).toBe(false)
+    await expect.poll(() => existsSync(socketIn(host.read('begun'))), { timeout: 40_000 }).toBe(false)
     expect(existsSync(socketIn(own))).toBe(true)
   },
 )

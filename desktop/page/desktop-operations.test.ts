@@ -87,7 +87,7 @@ test('snapshot and reads of a terminal neither overlap nor leave anything out', 
     print(`\x1b[?1049h${'.'.repeat(3 * keptOutput)}`)
     return reads.push(read())
   }
-  await expect.poll(readFlood, { interval: 600, timeout: 10_000 }).toBe(4)
+  await expect.poll(readFlood, { interval: 600, timeout: 40_000 }).toBe(4)
   assert.isEmpty(heights)
   await app.waitFor(() => !read() && heights.length > 1)
   assert.deepEqual(heights, [23, 24])

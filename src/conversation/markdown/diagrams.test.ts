@@ -2,6 +2,9 @@ import { afterEach, assert, beforeAll, test, vi } from 'vitest'
 import { initDiagrams } from './diagrams'
 import { markdown } from './markdown'
 
+/** For the first drawing, Vite may have to prepare the library. */
+const patience = 100_000
+
 const diagram = '```mermaid\nflowchart TD\n  A[开始] --> B[结束]\n```'
 
 beforeAll(initDiagrams)
@@ -19,7 +22,7 @@ test('diagrams draw themselves, also in a new theme, and their source stays at h
   const views = await vi.waitUntil(() => {
     const found = [...document.querySelectorAll<HTMLElement>('.md-diagram')]
     return found.length === 3 && found
-  }, 20_000)
+  }, patience)
   const [first, second, broken] = views as [HTMLElement, HTMLElement, HTMLElement]
 
   assert.include(first.textContent, '开始')
@@ -36,7 +39,7 @@ test('diagrams draw themselves, also in a new theme, and their source stays at h
 
   document.documentElement.style.colorScheme = 'dark'
   document.documentElement.dataset.theme = 'dark'
-  await vi.waitUntil(() => !first.isConnected && !second.isConnected, 20_000)
+  await vi.waitUntil(() => !first.isConnected && !second.isConnected, patience)
 })
 
 test('a diagram is drawn before it comes into view, and moves nothing that is read', async () => {
@@ -46,7 +49,7 @@ test('a diagram is drawn before it comes into view, and moves nothing that is re
   const read = list.querySelector('p + p')!
   list.scrollTop = read.getBoundingClientRect().top - list.getBoundingClientRect().top - 20
   const { top } = read.getBoundingClientRect()
-  const view = await vi.waitUntil(() => list.querySelector('.md-diagram svg'), 20_000)
+  const view = await vi.waitUntil(() => list.querySelector('.md-diagram svg'), patience)
 
   assert.isBelow(view.getBoundingClientRect().bottom, list.getBoundingClientRect().top)
   assert.closeTo(read.getBoundingClientRect().top, top, 1)

@@ -98,7 +98,7 @@ async function carryOut(
   if (heard.started) return { ok: false, error: '远端脚本中途结束，结果未知；请重新检测', logs: [log] }
   // Windows has no one status for a missing program: cmd, PowerShell and the Store's stand-in all differ.
   if (host.windows || log.exitCode === 127) return withoutPython(host, action, log)
-  const words = lastLine(log.output) || '请查看执行日志'
+  const words = lastLine(log.output) || '登录后没有运行命令，请检查登录 Shell 和 .bashrc 等启动文件'
   return { ok: false, error: `无法在服务器上运行 Python：${words}`, logs: [log] }
 }
 
@@ -128,7 +128,8 @@ function program(windows: boolean, body: object): string {
     ...script.sort().map(name => join(scriptFolder, name)),
   ]
   const call = `main('${Buffer.from(JSON.stringify(body)).toString('base64')}')\n`
-  return [...files.map(file => readFileSync(file, 'utf8')), call].join('\n')
+  // A start file may put another shell in the place of Python's. That would run it line by line, and ends here.
+  return ["'exit'", ...files.map(file => readFileSync(file, 'utf8')), call].join('\n')
 }
 
 /** Takes output in pieces as they come, and tells of each whole marked line. */

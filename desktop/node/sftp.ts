@@ -1,12 +1,13 @@
 import { pipeline } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
 import type { FileEntryWithStats, SFTPWrapper, Stats } from 'ssh2'
+import { within } from '../core/connectors'
 import { Failure, lineFailure } from '../core/failure'
 import { legible } from '../core/families/ssh-files'
 import type { FileFacts, Machine, MachineFiles } from '../core/platform'
 import { lastLine } from './host-setup'
 import type { Line } from './ssh-line'
-import type { OpenSession } from './ssh-sessions'
+import { type OpenSession, patience } from './ssh-sessions'
 
 /** Of one folder. A server that never ends its list would fill the memory. */
 const mostEntries = 200_000
@@ -53,18 +54,21 @@ export function sftpOf(
     let greeting = ''
     try {
       greeting = await greetingOf()
-      const sftp = await session<SFTPWrapper, SFTPWrapper>(
-        (client, opened) => client.sftp(opened),
-        (sftp, done) => done(null, sftp),
-        greeting !== '',
+      // A start file may wait for an answer, or put another shell in the place of SFTP.
+      return await within(patience, () =>
+        session<SFTPWrapper, SFTPWrapper>(
+          (client, opened) => client.sftp(opened),
+          (sftp, done) => done(null, sftp.on('close', forget).on('error', forget)),
+          greeting !== '',
+        ),
       )
-      return sftp.on('close', forget).on('error', forget)
     } catch (error) {
       forget()
-      if (!greeting) throw error
+      const silent = (error as Failure).code === 'timeout'
+      if (!greeting && !silent) throw error
       const words = lastLine(greeting).slice(0, 200)
-      const advice = '请检查 .bashrc 等启动文件，只在交互登录时输出'
-      throw new Failure(`服务器登录时先输出了文字“${words}”，SFTP 因此无法开始。${advice}`, 'NoSftp')
+      const reason = silent ? 'SFTP 没有响应' : `服务器登录时先输出了文字“${words}”，SFTP 因此无法开始`
+      throw new Failure(`${reason}。请检查 .bashrc 等启动文件，只在交互登录时输出`, 'NoSftp')
     }
   }
 

@@ -61,17 +61,21 @@ export function openLine({ host, port, username, credentials, trusts }: Login): 
     },
   }
 
+  /** What the server has asked for besides the one credential that there is. */
+  let further = ''
   // Some servers take a password only this way. A second question is not for a password.
   let password = 'password' in credentials ? credentials.password : undefined
   client.on('keyboard-interactive', (_name, _instructions, _language, prompts, answer) => {
     answer(prompts.map(({ echo }, index) => (echo || index ? '' : (password ?? ''))))
+    further = prompts.at(password === undefined ? 0 : 1)?.prompt.trim() || further
     if (prompts.length) password = undefined
   })
 
   // Only what the server offers: it counts every other try, too, and may allow just one.
   let untried: AuthenticationType[] = ['none', 'password', 'publickey', 'keyboard-interactive']
   let tried: AuthenticationType | undefined
-  function nextMethod(offered: AuthenticationType[] | null) {
+  function nextMethod(offered: AuthenticationType[] | null, partly: boolean | null) {
+    if (partly) further = offered?.join('、') ?? ''
     tried = untried.find(method => !offered || offered.includes(method))
     untried = untried.filter(method => method !== tried)
     return tried ?? false
@@ -81,7 +85,9 @@ export function openLine({ host, port, username, credentials, trusts }: Login): 
     client.on('ready', () => resolve(line))
     const fail = (failure: Failure) => {
       const lost = failure.code === 'connection'
-      reject(lost && tried && tried !== 'none' ? unanswered() : failure)
+      if (lost && tried && tried !== 'none') reject(unanswered())
+      else if (failure.code === 'ssh-auth' && further) reject(oneCredential(further))
+      else reject(failure)
     }
     client.on('error', error => {
       fail(loginFailure(error))
@@ -104,6 +110,9 @@ export function openLine({ host, port, username, credentials, trusts }: Login): 
     }
   })
 }
+
+const oneCredential = (further: string) =>
+  new Failure(`SSH 登录失败：服务器还要求“${further.slice(0, 80)}”，而这里只能提供一种凭据`, 'ssh-auth')
 
 function loginFailure(error: Error & { level?: string }): Failure {
   if (error.level === 'client-authentication' || /authentication failures/.test(error.message)) {

@@ -72,6 +72,7 @@ const refusals: [RegExp, text: string, code: string][] = [
   [/set environment/, '服务器不接受环境变量', 'NoEnvironment'],
   [/pseudo-terminal/, '服务器不允许打开终端，请检查 SSH 配置中的 PermitTTY', 'NoTerminal'],
   [/start subsystem/, '服务器没有开启 SFTP，请检查 SSH 配置', 'NoSftp'],
+  [/SFTP session/, 'SFTP 未能启动，请检查登录 Shell 和 SSH 配置', 'NoSftp'],
 ]
 
 function refusalOf(error: Error & { reason?: unknown }): Failure {

@@ -10,7 +10,7 @@ import { afterEach, assert, expect, onTestFinished, test, vi } from 'vitest'
 import { corePage, patiently } from '../../practice/harness/core-page'
 import { freePort, type SshdOptions, startOpenSsh, throwawayKey } from '../../practice/harness/node/openssh'
 import { findProgram } from '../../scripts/programs'
-import type { SshFileRequest, TmuxList } from '../../src/shell/bridge'
+import type { ProfileForm, SshFileRequest, TmuxList } from '../../src/shell/bridge'
 import { attachCommand } from '../../src/terminal/connect/tmux-targets'
 import { createCore } from '../core/core'
 import { resetModes } from '../core/families/terminals'
@@ -101,16 +101,26 @@ test('all that a server lets ssh do works at the same time, and the rest says wh
 })
 
 test('a login that only waits is given up after a minute', async () => {
-  const sshd = await startOpenSsh({ config: ['MaxSessions 10', 'ForceCommand sleep 5'] })
-  onTestFinished(sshd.stop)
-  const machine = await logIn(loginOf(sshd))
-  onTestFinished(machine.close)
+  async function logInWith(...config: string[]) {
+    const sshd = await startOpenSsh({ config: ['MaxSessions 10', ...config] })
+    onTestFinished(sshd.stop)
+    const machine = await logIn(loginOf(sshd))
+    onTestFinished(machine.close)
+    return { machine, home: sshd.home }
+  }
+  const { machine } = await logInWith('ForceCommand sleep 5')
+  const { machine: asking, home } = await logInWith()
+  fs.writeFileSync(join(home, '.bashrc'), 'echo >>"$HOME/runs"; read -r answer')
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const files = expect(asking.files.resolve('.')).rejects.toThrow('SFTP 没有响应')
+  await expect
+    .poll(() => fs.existsSync(join(home, 'runs')) && fs.statSync(join(home, 'runs')).size, patiently)
+    .toBe(2)
   const asked = [machine.tmuxSessions(), machine.setup('detect', {}, () => {}), machine.files.resolve('.')]
   const refused = Promise.all(asked.map(work => expect(work).rejects.toThrow('不运行命令')))
-  await expect.poll(vi.getTimerCount, patiently).toBe(asked.length)
+  await expect.poll(vi.getTimerCount, patiently).toBe(asked.length + 1)
   vi.advanceTimersByTime(60_000)
-  await refused
+  await Promise.all([refused, files])
 })
 
 test('a shell speaks Chinese, follows the window, outlives a flood and says when it has ended', async () => {
@@ -447,11 +457,17 @@ test('a password goes to a trusted host key only, and is neither told, stored no
   assert.notInclude(written().join() + JSON.stringify(page.heard), 'hunter2')
 })
 
-test('a wrong password is called that also where the server allows one try, so that it is not sent again', async () => {
-  const config = ['MaxAuthTries 1', 'PasswordAuthentication yes']
-  const { page, id } = await onOpenSsh({ config })
-  await page.save({ id, auth: 'password', password: 'wrong' })
-  await expect(page.call('sshTmux', id, 'list', '')).rejects.toThrow('请核对用户名、密码或密钥')
+test('a refused login says what was wrong, or what the server wants besides', async () => {
+  const wrong = { auth: 'password', password: 'wrong' } as const
+  const cases: [config: string, form: Partial<ProfileForm>, words: string][] = [
+    ['MaxAuthTries 1', wrong, '请核对用户名、密码或密钥'],
+    ['AuthenticationMethods publickey,password', {}, '还要求“password”'],
+  ]
+  for (const [line, form, words] of cases) {
+    const { page, id } = await onOpenSsh({ config: [line, 'PasswordAuthentication yes'] })
+    await page.save({ id, ...form })
+    await expect(page.call('sshTmux', id, 'list', '')).rejects.toThrow(words)
+  }
 })
 
 test('a token goes to its own connector only', async () => {

@@ -59,7 +59,8 @@ export async function logIn(login: Login, connector?: ConnectorPackage): Promise
     )
 
   async function sh(script: string): Promise<Ran> {
-    const ran = await exec('sh -s', `echo '${mark}'\n${script}`)
+    // A start file that asks something takes the first line for its answer.
+    const ran = await exec('sh -s', `\necho '${mark}'\n${script}`)
     if (!ran.stdout.includes(mark)) throw noCommands(ran.stdout || ran.stderr)
     return ran
   }

@@ -9,10 +9,10 @@ import type { GroupAlert, GroupMessage, GroupSettings, GroupState } from './type
 
 // A group itself and its messages, as the host keeps them.
 
-export async function createGroup(name: string): Promise<string> {
+export async function createGroup(name: string): Promise<{ id: string; name: string }> {
   const reply = await api<{ id: string }>('/agent-groups', { name })
   if (!isNamed(reply)) throw new Error('创建结果未确认，请刷新群聊列表后查看')
-  return reply.id
+  return { id: reply.id, name }
 }
 
 /** Without a cursor: the latest messages. With one: what has changed since, in and after the visible ones. */

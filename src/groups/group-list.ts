@@ -32,7 +32,7 @@ export async function loadGroups(): Promise<void> {
   hooks.renderGroupBadges?.()
 }
 
-async function readGroups(): Promise<GroupSummary[]> {
+export async function readGroups(): Promise<GroupSummary[]> {
   const rows = await unlessDead(api<GroupSummary[]>('/agent-groups'))
   if (!Array.isArray(rows)) throw new Error('群聊列表返回格式异常，请重新加载')
   return rows

@@ -108,6 +108,7 @@ test('the first task of a new group goes to the members that were added after it
   await app.tap('创建并添加成员')
   await app.sees('请输入群名称', '#form-error')
   await app.type('#group-name', '新小组')
+  host.loseReply('POST /agent-groups')
   await app.tap('创建并添加成员')
   await app.sees('s1 · codex', '#modal')
   await app.type('#group-member-name', '阿青')

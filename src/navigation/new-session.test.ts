@@ -21,6 +21,12 @@ test('roles are a help and no condition, and a session that nobody waits for is 
   await app.tap('#close-modal')
   release()
   await beginSession(app, 'Claude Code', 'data-import')
+  await app.type('#new-title', '核对')
+  host.loseReply('POST /sessions')
+  await app.tap('#create-session')
+  await app.sees('核对', '#title')
+  await app.tap('#nav-home')
+  await beginSession(app, 'Claude Code', 'data-import')
   await app.tap('会话角色：原生默认角色')
   await app.tap('code-reviewer')
   host.fail('GET /sessions', 503, '列表暂不可用', 99) // it opens all the same
@@ -30,6 +36,7 @@ test('roles are a help and no condition, and a session that nobody waits for is 
   const created = host.requests.filter(({ call }) => call === 'POST /sessions').map(({ body }) => body)
   assert.deepEqual(created.slice(1), [
     { project_id: 'p1', title: '导入', agent: 'claude', claude_agent: '' },
+    { project_id: 'p1', title: '核对', agent: 'claude', claude_agent: '' },
     { project_id: 'p1', title: 'New conversation', agent: 'claude', claude_agent: 'code-reviewer' },
   ])
   const histories = () =>

@@ -8,12 +8,21 @@ import { choice } from '../shell/frame/option-picker'
 import { commandButton } from '../shell/frame/parts'
 import { route } from '../shell/route'
 import { store } from '../shell/store'
+import { makeOnce } from '../shell/sync/repeatable'
 import { catchUpLists, changeLists, created, selectSession } from '../shell/sync/sessions'
 import { api } from '../shell/transport'
 import type { AgentKind, SessionState } from '../shell/types'
 import { insertPrompt } from './insert-prompt'
 import { addProject } from './pages'
 import { pairing } from './pairing'
+
+interface NewSession {
+  project_id: string
+  title: string
+  agent: AgentKind
+  native_project_id?: string
+  claude_agent?: string
+}
 
 /** Asks for a name and begins a conversation. `prompt` then waits in the composer. */
 export function newSession(
@@ -81,16 +90,25 @@ export function newSession(
     draw()
   }
 
+  const make = makeOnce<NewSession, SessionState>(
+    () => store.sessions,
+    async wanted => created(await api('/sessions', wanted)),
+    () => api('/sessions'),
+    (made, wanted) =>
+      made.project_id === wanted.project_id &&
+      made.title === wanted.title &&
+      (made.claude_agent ?? '') === (wanted.claude_agent ?? ''),
+  )
   const create = async () => {
     const title = page.part('new-title').value.trim() || untitled
-    const body = {
+    const body: NewSession = {
       project_id: project.id,
       title,
       agent,
       ...(nativeProjectId && { native_project_id: nativeProjectId }),
       ...(agent === 'claude' && { claude_agent: role }),
     }
-    const session = created(await api<SessionState>('/sessions', body))
+    const session = await make(body)
     // It is listed on the host's word, so that it opens even if the lists can't be read now.
     changeLists({ sessions: [Object.assign({ project_id: project.id, title, agent }, session)] })
     void catchUpLists()

@@ -5,11 +5,13 @@ import { showSidebar } from '../../shell/frame/views'
 import { hooks } from '../../shell/hooks'
 import { activeServerProfile } from '../../shell/host'
 import { store } from '../../shell/store'
+import { makeOnce } from '../../shell/sync/repeatable'
 import { createGroup } from '../group-host'
-import { loadGroups } from '../group-list'
+import { loadGroups, readGroups } from '../group-list'
 import { addGroupMember } from '../members/members'
 import { writingField } from '../page-parts'
 import { groups } from '../state'
+import type { GroupSummary } from '../types'
 
 export function createAgentGroup(): void {
   showSidebar(false)
@@ -20,11 +22,17 @@ export function createAgentGroup(): void {
   const page = openPage('group-create', '创建群聊')
   const server = store.serverProfiles.find(({ id }) => id === activeServerProfile)
   let name = ''
+  const make = makeOnce<string, Pick<GroupSummary, 'id' | 'name'>>(
+    () => groups.rows,
+    createGroup,
+    readGroups,
+    (made, wanted) => made.name === wanted,
+  )
 
   async function create(): Promise<string> {
     if (!name.trim()) throw new Error('请输入群名称')
-    // Also after a failure: a group whose reply was lost is there all the same.
-    return createGroup(name.trim()).finally(() => void loadGroups())
+    const { id } = await make(name.trim()).finally(() => void loadGroups())
+    return id
   }
 
   async function open(gid: string): Promise<void> {

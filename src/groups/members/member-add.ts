@@ -3,10 +3,12 @@ import { closeModal, openPage } from '../../shell/frame/dialog'
 import { choiceField, optionsOf } from '../../shell/frame/fields'
 import { mergeById, pageLoad } from '../../shell/frame/loads'
 import { commandButton, loadMoreButton, note, searchField } from '../../shell/frame/parts'
+import { makeOnce } from '../../shell/sync/repeatable'
 import { catchUpLists } from '../../shell/sync/sessions'
 import { readGroup } from '../group-host'
 import { type Return, writingField } from '../page-parts'
-import { addMember, type GroupCandidatePage, readCandidates } from './member-host'
+import type { GroupMember } from '../types'
+import { addMember, type GroupCandidatePage, type NewMember, readCandidates } from './member-host'
 
 const searchDelay = 250
 
@@ -26,6 +28,13 @@ export function showGroupAdd(gid: string, back: Return): void {
 
   const first = pageLoad(page.signal, () => Promise.all([readCandidates(gid), readGroup(gid)]), draw)
   const candidates = () => found ?? first.value?.[0]
+  const members = () => first.value?.[1].members ?? []
+  const make = makeOnce<NewMember, Pick<GroupMember, 'id' | 'name' | 'session_id'>>(
+    members,
+    async wanted => ({ ...(await addMember(gid, wanted)), name: wanted.name }),
+    async () => (await readGroup(gid)).members,
+    (made, { name, session_id }) => made.name === name && (!session_id || made.session_id === session_id),
+  )
 
   async function find(offset = 0): Promise<void> {
     if (page.signal.aborted) return
@@ -52,7 +61,7 @@ export function showGroupAdd(gid: string, back: Return): void {
 
   function sessionChoice() {
     const query = form.search.trim().toLowerCase()
-    const taken = new Set(first.value?.[1].members.map(({ session_id }) => session_id))
+    const taken = new Set(members().map(({ session_id }) => session_id))
     const options = (candidates()?.sessions ?? [])
       .filter(({ title = '', agent = '' }) => `${title} ${agent}`.toLowerCase().includes(query))
       .map(({ id, title = '', agent = '', eligible, reason }) => ({
@@ -80,7 +89,7 @@ export function showGroupAdd(gid: string, back: Return): void {
       session_id: existing ? sessionChoice().value : '',
       project_id: existing ? '' : (project?.id ?? ''),
     }
-    await addMember(gid, { ...source, agent, name, role: form.role })
+    await make({ ...source, agent, name, role: form.role })
     if (!existing) void catchUpLists()
   }
 

@@ -39,11 +39,10 @@ export async function readCandidates(
 }
 
 /** Of `session_id` and `project_id` one is empty: a session joins, or one is started in the project. */
-export function addMember(
-  gid: string,
-  body: Record<'session_id' | 'project_id' | 'agent' | 'name' | 'role', string>,
-) {
-  return api(route`/agent-groups/${gid}/members`, body)
+export type NewMember = Record<'session_id' | 'project_id' | 'agent' | 'name' | 'role', string>
+
+export function addMember(gid: string, member: NewMember): Promise<{ id: string }> {
+  return api(route`/agent-groups/${gid}/members`, member)
 }
 
 /** The calls about one member. */

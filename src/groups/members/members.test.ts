@@ -96,6 +96,7 @@ test('tools load once after a lost reply, a waiting job can be cancelled, and a 
   await app.type('#group-candidate-search', '验收')
   await app.type('#group-member-name', '阿验')
   await app.waitFor(() => app.find('#group-candidate + .select-trigger').textContent?.includes('验收'))
+  host.loseReply(`POST ${groupPath}/members`)
   await app.tap('#group-add-save')
   await app.sees('2 位成员', '#modal')
   assert.equal(group.members[1]!.session_id, 'new')

@@ -37,6 +37,10 @@ test('the picker pages through folders, never overwrites typing, and sends conse
   assert.deepEqual(consents.slice(-4), [null, 'd:\\Data', 'd:\\Data', null])
 
   await app.type('#project-path', 'D:\\Data\\2025')
+  host.loseReply('POST /projects')
+  host.fail('GET /projects', 503)
+  await app.tap('#create-project')
+  await app.sees('网络暂不可用', '#form-error')
   await app.tap('#create-project')
   await dialogClosed(app)
   assert.deepEqual(bodiesOf(host, 'POST /projects'), [

@@ -12,6 +12,7 @@ import { setView, showSidebar } from '../../shell/frame/views'
 import { hooks } from '../../shell/hooks'
 import { activeServerProfile, hideKeyboard, writePreference } from '../../shell/host'
 import { agentName, store } from '../../shell/store'
+import { makeOnce } from '../../shell/sync/repeatable'
 import { changeLists, created } from '../../shell/sync/sessions'
 import { api } from '../../shell/transport'
 import type { AgentKind, ProjectRecord } from '../../shell/types'
@@ -141,18 +142,27 @@ function projectForm(firstAgent: AgentKind, native: boolean, next: (project: Pro
     else void page.change(null, create, next)
   }
 
+  const make = makeOnce<NewProject, ProjectRecord>(
+    () => store.projects,
+    async wanted => created(await api('/projects', wanted)),
+    () => api('/projects'),
+    (made, wanted) => made.path === projectDestination(wanted.parent_path, wanted.name),
+  )
+
   async function create(): Promise<ProjectRecord> {
     const parent_path = normalizeProjectPath(path)
     creating = true
     draw()
     try {
-      return await createProject({
+      const project = await make({
         name: name.trim(),
         parent_path,
         agent,
         ...(native && { sync_native: true }),
         ...(picker.allows(parent_path) && { confirmed_parent_path: parent_path }),
       })
+      takeProject(project)
+      return project
     } catch (error) {
       // The listing is refused as well, and its refusal has the button that allows the folder.
       if (asksForConsent(errorText(error)) && !page.signal.aborted) void picker.open(parent_path)
@@ -172,14 +182,11 @@ function projectForm(firstAgent: AgentKind, native: boolean, next: (project: Pro
   void nameAgents()
 }
 
-/** It is never repeated: the host would refuse the name, or make a second project. */
-async function createProject(request: NewProject): Promise<ProjectRecord> {
-  const project = created(await api<ProjectRecord>('/projects', request))
+function takeProject(project: ProjectRecord): void {
   store.selectedProject = project.id
   writePreference('project', project.id)
   revealProject(project.id, project.agent ?? 'codex')
   $<HTMLInputElement>('session-search').value = ''
   changeLists({ removedProjects: [project.id], projects: [project] })
   toast(`已创建项目「${project.name}」`)
-  return project
 }

@@ -1,3 +1,5 @@
+import { listOf } from '../border'
+import { failureStatus } from '../transport'
 import { unlessDead } from './dead-request'
 
 /** The limit of a change that takes long on the host, or waits for a person: that of its request alone. */
@@ -48,6 +50,37 @@ export function repeatableSave<Content, Base, Reply>(
     const reply = isThere ? await earlier.reply : (await unlessMade(send(), look, limit)).reply
     sent.length = 0
     return reply
+  }
+}
+
+/**
+ * For a form that makes something new. After a lost reply another try would make a second one, or be refused for its
+ * name: `list` tells whether it is there. `known` gives what there was before.
+ */
+export function makeOnce<Wanted, Made extends { id: string }>(
+  known: () => Pick<Made, 'id'>[],
+  post: (wanted: Wanted) => Promise<Made>,
+  list: () => Promise<Made[]>,
+  is: (made: Made, wanted: Wanted) => boolean,
+): (wanted: Wanted) => Promise<Made> {
+  let before = new Set<string>()
+  let inDoubt = false
+
+  async function made(wanted: Wanted): Promise<Made | undefined> {
+    const rows = inDoubt ? await unlessDead(list()) : []
+    return listOf(rows).find(row => !before.has(row.id) && is(row, wanted))
+  }
+
+  return async wanted => {
+    if (!inDoubt) before = new Set(known().map(({ id }) => id))
+    const earlier = await made(wanted)
+    if (earlier) return earlier
+    return post(wanted).catch(async error => {
+      inDoubt ||= !failureStatus(error)
+      const row = await made(wanted).catch(() => undefined)
+      if (!row) throw error
+      return row
+    })
   }
 }
 

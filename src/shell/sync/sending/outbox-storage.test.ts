@@ -79,17 +79,18 @@ test('what tabs leave unsent while the device is slow goes out after the next st
   delayNews(app.window)
   host.offline = true
   const release = await holdDevice()
+  await app.send('B1')
   for (const text of ['A1', 'A2', 'A3']) await other.send(text)
   await third.send('C1')
   other.close()
   third.close()
-  await app.send('B1')
+  await app.send('B2')
 
   host.offline = false
   await app.reload('s1') // it opens, whoever holds the device
-  await app.waitFor(() => host.queuedTexts('s2').length && host.queuedTexts('s1').length > 3, 'the messages')
+  await app.waitFor(() => host.queuedTexts('s2').length && host.queuedTexts('s1').length > 4, 'the messages')
   release()
-  assert.deepEqual(host.queuedTexts('s1'), ['A1', 'A2', 'A3', 'B1'])
+  assert.deepEqual(host.queuedTexts('s1'), ['B1', 'A1', 'A2', 'A3', 'B2'])
 
   host.fail(submit, 503, '稍后再试', 1_000)
   await app.send('A4')

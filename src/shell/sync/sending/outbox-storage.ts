@@ -13,7 +13,7 @@ type Pair = [id: string, entry: OutboxEntry]
 
 interface WaitingMessage {
   sid: string
-  /** Grows in send order. */
+  /** Grows in send order, also from one tab to the next. */
   place: number
   entry: OutboxEntry
 }
@@ -74,9 +74,12 @@ function takeUp(entries: Entries, stored: Pair[], inDatabase: boolean): OutboxEn
  */
 export async function storeOutbox(sid: string, entries: Entries, shrunk: () => void): Promise<boolean> {
   const held = heldBy(entries)
-  let place = Date.now()
+  let place = 0
   for (const [id, entry] of entries) {
-    if (!held.get(id)) keepWaiting(sid, id, { sid, place: place++, entry })
+    if (held.get(id)) continue
+    const own = readPreference<Partial<WaitingMessage>>(waitingKey(sid, id), {}).place
+    place = Math.max(place + 1, own ?? Date.now())
+    keepWaiting(sid, id, { sid, place, entry })
   }
   for (const id of held.keys()) if (!entries.has(id)) keepWaiting(sid, id, null)
 

@@ -72,7 +72,9 @@ function withFormats(xml: string): string {
   const end = /<\/(?:\w+:)?numFmts>/.test(xml) ? '' : '</numFmts>'
   return xml
     .replace(/\bformatCode=(["'])(.*?)\1/gs, (_, quote: string, code: string) => {
-      const known = code.replace(signs, (part, sign) => (sign ? `\\${sign}` : part))
+      const known = code
+        .replace(signs, (part, sign) => (sign ? `\\${sign}` : part))
+        .replace(/(^|;)(?=General[^;])/g, '$1&quot;&quot;') // else what follows it, such as a unit, is left out
       return `formatCode=${quote}${known}${quote}`
     })
     .replace(/<(?:\w+:)?styleSheet\b[^>]*>/, root => `${root}<numFmts>${rows.join('')}${end}`)

@@ -54,7 +54,7 @@ test('an empty sheet has one cell, and a long one ends after 100,000 rows, whate
 })
 
 const written = (cells: WorkSheet, bookType: 'biff5' | 'biff8' | 'xlsx') =>
-  new Uint8Array(write(utils.book_new({ '!ref': 'A1:I1', ...cells }, 'name'), { bookType, type: 'array' }))
+  new Uint8Array(write(utils.book_new({ '!ref': 'A1:J1', ...cells }, 'name'), { bookType, type: 'array' }))
 const firstRow = (book: WorkBook) =>
   sheetPage(book, { sheet: 0, row: 0, column: 0 }).values[0]!.filter(Boolean)
 
@@ -67,7 +67,18 @@ function patch(file: Uint8Array, from: number[], to: number[]): void {
 
 test('dates that a workbook only names by a number are written as here, the others as there', () => {
   const day = 45_356.5
-  const looks = ['0', '0.00', '#,##0', '#,##0.00', '0%', '0.00%', 'm/d/yy;@', 'yyyy年m月d日', 'm/d aaaa']
+  const looks = [
+    '0',
+    '0.00',
+    '#,##0',
+    '#,##0.00',
+    '0%',
+    '0.00%',
+    'm/d/yy;@',
+    'yyyy年m月d日',
+    'm/d aaaa',
+    'General"元"',
+  ]
   const cells = looks.map((z, column) => [utils.encode_cell({ r: 0, c: column }), { t: 'n', v: day, z }])
   const parts = unzipSync(written(Object.fromEntries(cells), 'xlsx'))
   const ids: Record<string, number> = { 1: 14, 2: 22, 3: 31, 4: 57, 9: 58, 10: 27 }
@@ -84,6 +95,7 @@ test('dates that a workbook only names by a number are written as here, the othe
     '3/5/24',
     '2024年3月5日',
     '3/5 星期二',
+    '45356.5元',
   ])
 
   const old = written({ A1: { t: 'n', v: day, z: '0' } }, 'biff8')

@@ -175,9 +175,16 @@ test('a bare host is trusted, gets its tools and a connector, and the page never
   await page.call('sshTrust', 'bare', fingerprint)
 
   const { run: own } = machine.setup
-  machine.setup.run = async (action, body, progress) =>
-    'tool' in body && body.tool === 'tmux' ? { ok: false, error: '没有软件源' } : own(action, body, progress)
-  const installed = await run('install', { tools: ['codex', 'tmux', 'python'] })
+  const begun: unknown[] = []
+  machine.setup.run = async (action, body, progress) => {
+    if ('tool' in body) begun.push(body.tool)
+    return 'tool' in body && body.tool === 'tmux'
+      ? { ok: false, error: '没有软件源' }
+      : own(action, body, progress)
+  }
+  const install = () => run('install', { tools: ['codex', 'tmux', 'python'] })
+  const [installed] = await Promise.all([install(), install()]) // as after a reload
+  assert.deepEqual(begun, ['python', 'tmux', 'codex'])
   assert.deepInclude(installed, { ok: false, error: '没有软件源' })
   assert.deepEqual(
     installed.toolResults?.map(({ tool, ok }) => `${tool} ${ok}`),
@@ -191,7 +198,7 @@ test('a bare host is trusted, gets its tools and a connector, and the page never
   assert.notInclude(JSON.stringify(page.heard), '"token"')
   assert.deepEqual(
     page.get('globalServerTasks').map(({ status }) => status),
-    ['needsTrust', 'failed', 'completed'],
+    ['needsTrust', 'failed', 'failed', 'completed'],
   )
 
   machine.setup.run = async () => {

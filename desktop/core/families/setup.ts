@@ -36,10 +36,20 @@ type Ask = (action: SetupAction, body: object, progress?: Progress) => Promise<M
 export function setup(ground: Ground): Family {
   const { servers, logins, connectors } = ground
   const rows = new TaskRows(ground)
+  const underWay = new WeakMap<Machine, Map<string, Promise<MachineReply>>>()
 
+  /** A reloaded page, or a second one, may ask for what a machine is already at: that gets one answer, and runs once. */
   function asking(server: Server, machine: Machine): Ask {
-    return (action, body, progress = () => {}) =>
-      machine.setup(action, { ...body, _agentPort: server.agentPort }, progress)
+    const calls = underWay.get(machine) ?? new Map<string, Promise<MachineReply>>()
+    underWay.set(machine, calls)
+    return (action, body, progress = () => {}) => {
+      const asked = { ...body, _agentPort: server.agentPort }
+      const key = JSON.stringify([action, asked])
+      const call =
+        calls.get(key) ?? machine.setup(action, asked, progress).finally(() => void calls.delete(key))
+      calls.set(key, call)
+      return call
+    }
   }
 
   async function run(server: Server, action: SetupAction, body: Fields): Promise<RemoteSetupReply> {

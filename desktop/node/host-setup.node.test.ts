@@ -142,8 +142,8 @@ test('an install counts only when the tool answers afterwards', async () => {
     'apt-get',
     `[ $1 = update ] || ln -s ${npm} ${host.standIn('node', '', host.folder)} ${host.bin}`,
   )
-  expect(await install('codex')).toMatchObject({ ok: true, version: '0.30.1' })
-  expect(await install('codex')).toMatchObject({ ok: true, reused: true })
+  const both = await Promise.all([install('codex'), install('codex')]) // the line of the first was lost
+  expect(both).toMatchObject([{ version: '0.30.1' }, { version: '0.30.1' }])
   expect(host.calls(/install/)).toEqual([
     'apt-get install -y nodejs npm',
     `npm install --global --prefix ${host.home}/.local @openai/codex`,

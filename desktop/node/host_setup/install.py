@@ -1,5 +1,6 @@
 # "install": one tool a run. Python itself is installed by `remote_python`, since this script needs it.
 
+import contextlib
 import os
 import re
 import shutil
@@ -28,6 +29,7 @@ def install(body):
     tool = body.get('tool')
     require(tool != 'cc-switch', 'CC Switch 请手动安装后重新检测')
     require(tool in ('tmux', 'docker', 'codex', 'claude'), '安装组件无效')
+    wait_for_other_installs()
     status = tool_status(tool)
     if is_working(status):
         return dict(status, ok=True, tool=tool, reused=True)
@@ -40,6 +42,13 @@ def install(body):
             install_packages('nodejs', 'npm')
         run(['npm'] + npm_install_words(tool), 360)
     return verified(tool, tool_status(tool))
+
+
+def wait_for_other_installs():
+    """An install goes on when its line is lost. Whoever asks again waits for it, and then finds the tool."""
+    import fcntl  # Windows has none
+    with contextlib.suppress(OSError):  # some network disks know no locks
+        fcntl.flock(os.open(HOME, os.O_RDONLY), fcntl.LOCK_EX)  # until this script ends
 
 
 def npm_install_words(tool):

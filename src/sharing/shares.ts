@@ -2,7 +2,7 @@ import { listOf } from '../shell/border'
 import { toast } from '../shell/frame/notices'
 import { activeServerProfile } from '../shell/host'
 import { route } from '../shell/route'
-import { store } from '../shell/store'
+import { hostNow, store } from '../shell/store'
 import { repeatableSave, unlessMade } from '../shell/sync/repeatable'
 import { changeLists, readSinceLastChange } from '../shell/sync/sessions'
 import { api } from '../shell/transport'
@@ -41,9 +41,15 @@ function usableShare(share: SessionShare): SessionShare {
   return { ...share, name, url, expires, capabilities, participants: listOf(participants) }
 }
 
+/** How well the host's clock is known, in seconds. */
+const clockError = 60
+
 /** For one opening of the form. Nobody has the token of a share whose reply was lost: it gets a new one, or gives way. */
 export function shareCreation({ sid, shares: listed }: SessionSharing) {
+  let begun = 0
+
   async function post(wanted: NewShare, lost: string): Promise<CreatedShare> {
+    begun ||= hostNow() / 1_000 - clockError
     if (lost) await api(route`/session-shares/${lost}/record`, undefined, 'DELETE')
     const created = await api<CreatedShare>(route`/sessions/${sid}/shares`, wanted)
     keepToken(created.id, created)
@@ -55,7 +61,8 @@ export function shareCreation({ sid, shares: listed }: SessionSharing) {
     const { shares } = await readSharing(sid)
     const made = shares.filter(({ id }) => !listed.some(share => share.id === id))
     return made.map(share => ({
-      is: ({ name }) => name === share.name,
+      // Another device may have made one of the usual name before.
+      is: ({ name, expires_hours }) => name === share.name && share.expires - expires_hours * 3_600 >= begun,
       base: share.id,
       get reply() {
         return issueToken(share.id).then(issued => ({ ...share, ...issued }))

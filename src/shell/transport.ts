@@ -16,6 +16,12 @@ export function failureStatus(error: unknown): number {
   return status ?? diagnostics?.status ?? 0
 }
 
+/** The host has refused a request, and done nothing of it. After any other failure it may have. */
+export function isRefusal(error: unknown): boolean {
+  const status = failureStatus(error)
+  return status >= 400 && status < 500 && status !== 408 && status !== 429
+}
+
 /** The native part can't get through until the user has done something, and its message says what. */
 export function waitsForUser(error: unknown): boolean {
   const { diagnostics } = (error ?? {}) as RequestError

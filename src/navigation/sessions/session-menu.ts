@@ -15,7 +15,7 @@ import { confirmDeleteSession } from '../deletion'
 import { drawMenu, type MenuEntry } from '../menu'
 import { sessionRuntimeLabels, sharedServiceSession } from '../session-status'
 import { showSessionRepair } from './repair'
-import { changeRuntime, forkSession } from './session-runtime'
+import { changeRuntime, sessionFork } from './session-runtime'
 import { showSessionTakeover } from './takeover'
 
 const busyText = '正在处理…'
@@ -59,8 +59,10 @@ function conversationEntries(page: Page, session: SessionState): MenuEntry[] {
   const { id: sid, thread_id: thread, side_ephemeral: temporary } = session
   const claude = isClaude(session)
 
+  const make = sessionFork(session)
+
   async function fork(side: boolean): Promise<void> {
-    const created = await forkSession(sid, side)
+    const created = await make(side)
     if (!side) void catchUpLists() // the host knows where it stands among the others
     if (page.signal.aborted) return
     closeModal()

@@ -1,5 +1,7 @@
 import { listOf } from '../../shell/border'
 import { route } from '../../shell/route'
+import { store } from '../../shell/store'
+import { makeOnce } from '../../shell/sync/repeatable'
 import { changeLists, created } from '../../shell/sync/sessions'
 import { api } from '../../shell/transport'
 import type { SessionState } from '../../shell/types'
@@ -49,9 +51,17 @@ export async function changeRuntime(sid: string, action: 'restart' | 'tmux-stop'
   await api(route`/sessions/${sid}/${action}`, {})
 }
 
-/** Makes a branch or a side chat. It is never repeated: the host would make a second one. */
-export async function forkSession(sid: string, side: boolean): Promise<string> {
-  const session = created(await api<SessionState>(route`/sessions/${sid}/fork`, { side }))
-  changeLists({ sessions: [session] })
-  return session.id
+/** For one opening of a page: makes a branch of a session, or a side chat. Of a branch, only its title tells whose it is. */
+export function sessionFork({ id, title }: Pick<SessionState, 'id' | 'title'>) {
+  const fork = makeOnce(
+    () => store.sessions,
+    async (body: { side: boolean }) => created(await api<SessionState>(route`/sessions/${id}/fork`, body)),
+    () => api<SessionState[]>('/sessions'),
+    (row, { side }) => (side ? row.parent_id === id : !row.side_chat && `${row.title}`.includes(title)),
+  )
+  return async (side: boolean): Promise<string> => {
+    const session = await fork({ side })
+    changeLists({ sessions: [session] })
+    return session.id
+  }
 }

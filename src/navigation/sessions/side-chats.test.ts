@@ -62,6 +62,7 @@ test('a list that was on its way does not end a new side chat; the host does, an
   const release = host.hold('GET /sessions', 1)
   await app.tap('#menu') // it asks for the lists
   await openSessionMenu(app, 'main')
+  host.loseReply('POST /sessions/main/fork')
   await app.tap('侧边聊天')
   await app.sees('登录 · 侧边对话', '#title')
   await app.type('#input', '草稿')

@@ -14,7 +14,7 @@ import { api } from '../../shell/transport'
 import type { SessionState } from '../../shell/types'
 import { confirmDeleteSession } from '../deletion'
 import { sessionStatusClass, sideChatParentId, sideChatsOf, statusLabel } from '../session-status'
-import { forkSession } from './session-runtime'
+import { sessionFork } from './session-runtime'
 
 /** The side chats of a main session: first as the lists have them, then as the host does. */
 export function showSideChats(parent = sideChatParentId()): void {
@@ -39,6 +39,8 @@ function sideChatsPage(parent: string): void {
     void takeLists(store.projects, [...store.sessions.filter(({ id }) => !replaced.has(id)), ...sessions])
   }
 
+  const fork = sessionFork({ id: parent, title: '' })
+
   function open(sid: string): Promise<void> {
     closeModal()
     return openSession(sid)
@@ -62,7 +64,7 @@ function sideChatsPage(parent: string): void {
 
   function draw(): void {
     const rows = sideChatsOf(parent)
-    const add = (event: Event) => page.change(event, () => forkSession(parent, true), open)
+    const add = (event: Event) => page.change(event, () => fork(true), open)
     page.draw(html`
       <div class="toolbar">
         <span class="note">闲置 24 小时后清理 · 运行和排队中保留</span>

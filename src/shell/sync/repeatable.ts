@@ -1,5 +1,5 @@
 import { listOf } from '../border'
-import { failureStatus } from '../transport'
+import { failureStatus, isRefusal } from '../transport'
 import { unlessDead } from './dead-request'
 
 /** The limit of a change that takes long on the host, or waits for a person: that of its request alone. */
@@ -24,7 +24,7 @@ export function repeatableSave<Content, Base, Reply>(
   read: () => Promise<Held<Content, Base, Reply>[]>,
   limit = unlessDead,
 ): (content: Content, base: Base) => Promise<Reply> {
-  /** They have left without a good reply. */
+  /** They may have arrived: no reply has told. */
   const sent: Content[] = []
 
   async function arrived(): Promise<Held<Content, Base, Reply> | undefined> {
@@ -47,9 +47,14 @@ export function repeatableSave<Content, Base, Reply>(
       return held && tells(held, content) ? { reply: await held.reply } : undefined
     }
     const send = async () => ({ reply: await post(content, earlier ? earlier.base : base) })
-    const reply = isThere ? await earlier.reply : (await unlessMade(send(), look, limit)).reply
-    sent.length = 0
-    return reply
+    try {
+      const reply = isThere ? await earlier.reply : (await unlessMade(send(), look, limit)).reply
+      sent.length = 0
+      return reply
+    } catch (error) {
+      if (isRefusal(error)) sent.pop()
+      throw error
+    }
   }
 }
 

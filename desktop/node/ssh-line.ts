@@ -1,7 +1,9 @@
 import { connect } from 'node:net'
+import { stripVTControlCharacters } from 'node:util'
 import ssh2, { type AuthenticationType, type Client } from 'ssh2'
 import { Failure, lineFailure, unanswered } from '../core/failure'
 import type { Login } from '../core/platform'
+import { lastLine } from './host-setup'
 import { networkFailure, reach } from './network'
 import { fingerprintOf, unreadableKey } from './private-keys'
 
@@ -73,19 +75,28 @@ export function openLine({ host, port, username, credentials, trusts }: Login): 
 
   // Only what the server offers: it counts every other try, too, and may allow just one.
   let untried: AuthenticationType[] = ['none', 'password', 'publickey', 'keyboard-interactive']
-  let tried: AuthenticationType | undefined
+  /** A credential has gone out, and has got no answer yet. */
+  let asking = false
   function nextMethod(offered: AuthenticationType[] | null, partly: boolean | null) {
     if (partly) further = offered?.join('、') ?? ''
-    tried = untried.find(method => !offered || offered.includes(method))
-    untried = untried.filter(method => method !== tried)
-    return tried ?? false
+    const method = untried.find(method => !offered || offered.includes(method))
+    untried = untried.filter(other => other !== method)
+    asking = method !== undefined && method !== 'none'
+    return method ?? false
   }
+
+  /** Before a server hangs up it may say why: it is just starting, or the account has expired. */
+  let lastWords = ''
+  client.on('banner', text => {
+    if (asking) lastWords = lastLine(stripVTControlCharacters(text)).slice(0, 200)
+  })
 
   return new Promise((resolve, reject) => {
     client.on('ready', () => resolve(line))
     const fail = (failure: Failure) => {
       const lost = failure.code === 'connection'
-      if (lost && tried && tried !== 'none') reject(unanswered())
+      if (lost && lastWords) reject(new Failure(`服务器拒绝登录：${lastWords}`, 'connection'))
+      else if (lost && asking) reject(unanswered())
       else if (failure.code === 'ssh-auth' && further) reject(oneCredential(further))
       else reject(failure)
     }

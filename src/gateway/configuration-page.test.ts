@@ -55,6 +55,7 @@ test('what is changed in the gateway of another server never reaches the active 
   other.loseReply(`${models}/edit`)
   await app.tap('保存')
   await app.sees('自定义模型已修改')
+  await app.sees('spruce-6', '#gateway-model-list')
   await app.tap('#close-modal')
   await app.waitFor(() => buttonIn(app, card, '模型 2'), 'the page to know of it')
 

@@ -93,6 +93,7 @@ test('the drawer takes the focus from its button, and gives it back', async () =
   assert.strictEqual(app.document.activeElement, button)
 
   button.click()
+  await app.waitFor(() => app.find('#sidebar').getBoundingClientRect().left === 0, 'the drawer')
   await openSessionMenu(app, 's1')
   void app.window.openSession('s1') // a tap on a notification
   await app.waitFor(() => !app.find<HTMLDialogElement>('#modal').open, 'the conversation')

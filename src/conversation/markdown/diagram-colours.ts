@@ -2,7 +2,8 @@ import { isDark } from '../../shell/host'
 
 /**
  * A diagram belongs to the page: sheets with an edge on the ground, in either theme. The renderer's plain theme
- * works out all that is not named here from the first three.
+ * works out all that is not named here from the first three, some of it in a way that only newer browsers know: there
+ * it would be black, words and bars alike.
  */
 export function diagramColours() {
   const style = getComputedStyle(document.documentElement)
@@ -29,6 +30,10 @@ export function diagramColours() {
     primaryTextColor: text,
     secondaryTextColor: text,
     tertiaryTextColor: text,
+    nodeTextColor: text,
+    titleColor: text,
+    flowchartEdgeLabelColor: text,
+    erEdgeLabelColor: text,
     lineColor: quiet,
     edgeLabelBackground: ground,
     rowOdd: sheet,
@@ -36,6 +41,14 @@ export function diagramColours() {
     noteBkgColor: token('--wait-soft'),
     noteBorderColor: token('--wait-mark'),
     noteTextColor: text,
+    sectionBkgColor: sunk,
+    doneTaskBkgColor: sunk,
+    activeTaskBkgColor: token('--user'),
+    critBkgColor: token('--bad-soft'),
+    critTextColor: text,
+    quadrant2Fill: sheet,
+    quadrant3Fill: sheet,
+    quadrant4Fill: sheet,
     ...numbered('pie', 1, series),
     pieOpacity: '1',
     pieStrokeColor: ground,

@@ -1,4 +1,5 @@
 import { afterEach, assert, beforeAll, test, vi } from 'vitest'
+import '../../shell/frame/look/tokens.css'
 import { initDiagrams } from './diagrams'
 import { markdown } from './markdown'
 
@@ -40,6 +41,20 @@ test('diagrams draw themselves, also in a new theme, and their source stays at h
   document.documentElement.style.colorScheme = 'dark'
   document.documentElement.dataset.theme = 'dark'
   await vi.waitUntil(() => !first.isConnected && !second.isConnected, patience)
+})
+
+test('a diagram’s colours are written so that older browsers know them', async () => {
+  const sources = [
+    'flowchart TD\n  A -->|是| B',
+    'erDiagram\n  A ||--o{ B : has',
+    'gantt\n  section 发布\n  测试 :crit, done, 2026-01-01, 3d\n  上线 :active, 2d',
+    'quadrantChart\n  A: [0.3, 0.6]',
+  ]
+  for (const source of sources) {
+    document.body.innerHTML = markdown(`\`\`\`mermaid\n${source}\n\`\`\``)
+    const view = await vi.waitUntil(() => document.querySelector('.md-diagram svg'), 20_000)
+    assert.notMatch(view.outerHTML, /\(from |color-mix/, source)
+  }
 })
 
 test('a diagram is drawn before it comes into view, and moves nothing that is read', async () => {

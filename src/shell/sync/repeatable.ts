@@ -1,5 +1,5 @@
 import { listOf } from '../border'
-import { failureStatus, isRefusal } from '../transport'
+import { isRefusal } from '../transport'
 import { unlessDead } from './dead-request'
 
 /** The limit of a change that takes long on the host, or waits for a person: that of its request alone. */
@@ -78,14 +78,16 @@ export function makeOnce<Wanted, Made extends { id: string }>(
 
   return async wanted => {
     if (!inDoubt) before = new Set(known().map(({ id }) => id))
-    const earlier = await made(wanted)
-    if (earlier) return earlier
-    return post(wanted).catch(async error => {
-      inDoubt ||= !failureStatus(error)
-      const row = await made(wanted).catch(() => undefined)
-      if (!row) throw error
-      return row
-    })
+    const send = () =>
+      post(wanted).catch(async error => {
+        inDoubt ||= !isRefusal(error)
+        const arrived = await made(wanted).catch(() => undefined)
+        if (!arrived) throw error
+        return arrived
+      })
+    const row = (await made(wanted)) ?? (await send())
+    inDoubt = false // the next one is wanted as well
+    return row
   }
 }
 

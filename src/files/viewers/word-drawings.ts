@@ -21,13 +21,16 @@ function withOlderForms(xml: string): string {
     return created
   }
   for (const either of part.querySelectorAll('AlternateContent')) {
-    const [choice, fallback] = ['Choice', 'Fallback'].map(name => either.querySelector(`:scope > ${name}`))
-    either.replaceWith(...((fallback?.firstElementChild ? fallback : choice)?.childNodes ?? []))
+    const older = either.querySelectorAll(':scope > Fallback > :not(pict:empty)') // LibreOffice writes empty ones
+    either.replaceWith(
+      ...(older.length ? older : either.querySelectorAll(':scope > Choice:first-of-type > *')),
+    )
   }
   for (const text of part.querySelectorAll('drawing txbxContent')) {
-    const drawing = text.closest('drawing')!
-    drawing.before(element('pict', element('shape', element('textbox', text))))
-    if (!drawing.querySelector('txbxContent, pic, graphicFrame')) drawing.remove()
+    text.closest('drawing')!.before(element('pict', element('shape', element('textbox', text))))
+  }
+  for (const drawing of part.querySelectorAll('drawing')) {
+    if (drawing.querySelector('wsp') && !drawing.querySelector('pic, graphicFrame')) drawing.remove()
   }
   for (const art of part.querySelectorAll('textpath')) {
     const text = element('r', element('t', art.getAttribute('string') ?? ''))

@@ -36,8 +36,9 @@ test('text boxes and embedded objects are seen, and their paragraph stays whole'
 
 test('a text box, a lettering or an object is seen without the older form that Word would write', async () => {
   const choice = (content: string) =>
-    `<mc:AlternateContent xmlns:mc="mc"><mc:Choice Requires="wps">${content}</mc:Choice></mc:AlternateContent>`
-  const drawing = `<w:drawing><x:inline xmlns:x="x">${boxed('新框')}</x:inline></w:drawing>`
+    `<mc:AlternateContent xmlns:mc="mc"><mc:Choice Requires="wps">${content}</mc:Choice>
+      <mc:Fallback><w:pict></w:pict></mc:Fallback></mc:AlternateContent>`
+  const drawing = `<w:drawing><x:inline xmlns:x="x"><x:wsp>${boxed('新框')}</x:wsp></x:inline></w:drawing>`
   const lettering = `<w:pict ${shapes}><v:shape><v:textpath string="机密"/></v:shape></w:pict>`
   const parts = [choice(drawing), drawing, lettering, '<w:object/>'].map(run)
   const page = await shown(`<w:p>${parts.join('')}</w:p>`)

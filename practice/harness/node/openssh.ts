@@ -1,6 +1,7 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { connect, type Socket } from 'node:net'
 import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
@@ -120,7 +121,8 @@ export async function startOpenSsh({ config = [], shell }: SshdOptions = {}) {
       tmux('kill-server')
       sshd.kill()
       await once(sshd, 'exit')
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+      // A shell that ends writes its history. Unlike `rmSync`, this looks for new files at each try.
+      await rm(folder, { recursive: true, force: true, maxRetries: 20 })
     },
   }
 }

@@ -83,8 +83,12 @@ test('tools load once after a lost reply, a waiting job can be cancelled, and a 
   )
 
   await app.tap('添加成员')
+  await app.type('#group-candidate-search', '验收')
+  await app.waitFor(() => app.find('#group-candidate + .select-trigger').textContent?.includes('验收'))
+  await app.type('#group-candidate-search', '')
+  await host.received('GET /agent-group-candidates', 3)
   await app.tap('加载更多会话')
-  await host.received('GET /agent-group-candidates', 2)
+  await host.received('GET /agent-group-candidates', 4)
   await app.tap('#group-candidate + .select-trigger')
   await app.waitFor(() => app.text('#option-picker-list').includes('验收'), 'the further sessions')
   const taken = [...app.document.querySelectorAll<HTMLElement>('.option-choice')].find(({ textContent }) =>

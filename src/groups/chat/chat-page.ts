@@ -8,7 +8,7 @@ import { keyed } from '../../shell/frame/repeat'
 import { whenAtRest } from '../../shell/later'
 import { pause } from '../../shell/pause'
 import { store } from '../../shell/store'
-import { cached } from '../../shell/sync/cache'
+import { cached, cachedLate } from '../../shell/sync/cache'
 import { failureStatus } from '../../shell/transport'
 import { clearSentDraft } from '../drafts'
 import { forgetGroup } from '../forget'
@@ -41,7 +41,7 @@ const cachePatience = 80
 
 /** Opens a group's page anew. Resolves once its snapshot is drawn, or has not come in time. */
 export async function showAgentGroup(gid: string): Promise<void> {
-  const readSnapshot = () => cached<GroupState & { id: string }>(snapshotKey(gid))
+  const readSnapshot = () => cachedLate<GroupState & { id: string }>(snapshotKey(gid))
   const stored = readSnapshot()
   groups.chat?.end()
   const abort = new AbortController()

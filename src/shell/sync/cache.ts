@@ -89,7 +89,12 @@ export async function cached(key: string, ...values: unknown[]): Promise<unknown
   }
   return values.length
     ? transact('readwrite', cache => cache.put(values[0], profileKey(key)))
-    : soon(transact('readonly', cache => cache.get(profileKey(key))))
+    : soon(cachedLate(key))
+}
+
+/** Reads a value, however long the device takes: for whoever goes on without it meanwhile. */
+export function cachedLate<T>(key: string): Promise<T | null> {
+  return transact<T>('readonly', cache => cache.get(profileKey(key)))
 }
 
 /** The outboxes of the active server as they were stored, or that of one session, by session. However long it takes. */

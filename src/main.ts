@@ -11,6 +11,7 @@ import { initServers } from './servers/index'
 import { initSettings } from './settings/index'
 import { initSharing } from './sharing/index'
 import { initFrameButtons } from './shell/frame/frame-buttons'
+import { appStarted } from './shell/frame/started'
 import { initShell } from './shell/index'
 import { startPage } from './shell/startup'
 import { initTerminal } from './terminal/index'
@@ -30,3 +31,4 @@ initGroups()
 initSettings()
 initFrameButtons()
 startPage()
+appStarted()

@@ -71,4 +71,16 @@
     setSystemTheme(scheme.matches)
     scheme.addEventListener('change', () => setSystemTheme(scheme.matches))
   }
+
+  // It is still there when all has been fetched: one of the first files has not come.
+  window.addEventListener('load', () => {
+    const notice = document.getElementById('not-started')
+    if (!notice) return
+    notice.style.visibility = 'visible'
+    // A link may be answered from the browser's cache, with a page whose files the site no longer has.
+    notice.querySelector('a').onclick = () => {
+      location.reload()
+      return false
+    }
+  })
 })()

@@ -17,7 +17,7 @@ function load(stored: Record<string, string>, systemDark: boolean, native?: obje
   }
   const matchMedia = () => ({ matches: systemDark, addEventListener: () => {} })
   const run = new Function('window', 'document', 'localStorage', 'matchMedia', loader)
-  run({ Native: native }, { documentElement }, localStorage, matchMedia)
+  run({ Native: native, addEventListener: () => {} }, { documentElement }, localStorage, matchMedia)
   const { theme, accent } = dataset
   return { theme, accent, color: style.get('--green'), glass: style.get('--glass-opacity') }
 }

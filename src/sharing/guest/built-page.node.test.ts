@@ -13,7 +13,7 @@ import type { CreatedShare } from '../records'
 /** It may have to build the app first. */
 const timeout = 600_000
 
-test('the built page finds its files from the address of a share, also the late ones', {
+test('the built page finds its files from the address of a share, and says when one has not come', {
   timeout,
 }, async () => {
   const home = mkdtempSync(join(tmpdir(), 'vantle-data-'))
@@ -38,7 +38,10 @@ test('the built page finds its files from the address of a share, also the late 
   page.setDefaultTimeout(patiently.timeout)
   page.on('pageerror', error => faults.push(error.message))
   page.on('response', response => response.status() >= 400 && faults.push(response.url()))
+  await page.route(/share-[^/]*\.js$/, route => route.abort(), { times: 1 })
   await page.goto(`${url}/`)
+  await page.click('text=重新加载')
+  await page.waitForSelector('#not-started', { state: 'detached' })
   assert.equal(page.url(), url)
   await page.fill('#shared-token', token)
   await page.keyboard.press('Enter')

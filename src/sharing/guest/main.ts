@@ -2,6 +2,7 @@
 import '../../shell/frame/look/tokens.css'
 import '../../shell/frame/look/parts.css'
 import './share.css'
+import { appStarted } from '../../shell/frame/started'
 import { provide } from '../../shell/hooks'
 import { createShareClient } from './client'
 import { renderSharedShell } from './shell'
@@ -30,6 +31,7 @@ provide({ closeSharedSeats })
 document.body.append(container)
 draw()
 followViewport()
+appStarted()
 void client.start()
 
 const resume = () => client.context.resume()

@@ -16,7 +16,7 @@ test('a lost style sheet keeps new code from opening bare, and never code that h
       document.head.append(Object.assign(sheet, { onload: resolve, onerror: resolve })),
     )
     const late = lateModule(async () => 'new')
-    await expect(late.load()).rejects.toThrow('页面加载失败')
+    await expect(late.load()).rejects.toThrow('请刷新页面')
     assert.equal(await early.load(), 'early')
 
     document.head.querySelector<HTMLLinkElement>(`[href="${href}"]`)!.href = addressOf('b { top: 0 }')

@@ -1,4 +1,4 @@
-import { isAbort } from '../errors'
+import { errorText, isAbort } from '../errors'
 import { store } from '../store'
 import { dialogChanges } from './dialog'
 import { toast } from './notices'
@@ -6,6 +6,8 @@ import { toast } from './notices'
 interface LateOptions {
   /** A heavy library, or code that only some hosts need: it is fetched only when it is asked for. */
   onDemand?: boolean
+  /** What to say when the site can't be reached. */
+  unreached?: string
 }
 
 /** Code that is not in the first load. */
@@ -16,11 +18,13 @@ export interface LateModule<M> {
   loaded?: M
 }
 
-const notFetched = '页面加载失败，请检查网络后重试'
 const pages = new Set<LateModule<unknown>>()
 
 /** For code that nobody has tapped for, or that stands in for a part of a page. A tap goes through `lateDoor`. */
-export function lateModule<M>(fetch: () => Promise<M>, { onDemand }: LateOptions = {}): LateModule<M> {
+export function lateModule<M>(
+  fetch: () => Promise<M>,
+  { onDemand, unreached = '页面加载失败，请检查网络后重试' }: LateOptions = {},
+): LateModule<M> {
   const late: LateModule<M> = {
     async load() {
       if (late.loaded) return late.loaded // whatever sheet another module has lost since
@@ -29,12 +33,21 @@ export function lateModule<M>(fetch: () => Promise<M>, { onDemand }: LateOptions
         await Promise.all([...lostSheets].map(fetchSheetAgain))
         return (late.loaded = module)
       } catch (cause) {
-        throw new Error(notFetched, { cause })
+        throw new Error((await siteAnswers()) ? '这部分页面加载失败，请刷新页面后重试' : unreached, { cause })
       }
     },
   }
   if (!onDemand) pages.add(late)
   return late
+}
+
+/** Then only a new page helps: the site lacks the code since an update, or the browser won't ask for it again. */
+function siteAnswers(): Promise<boolean> {
+  const site = fetch(location.href, { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(4_000) })
+  return site.then(
+    () => true,
+    () => false,
+  )
 }
 
 type Opener<M, N extends keyof M> = M[N] extends (...args: infer A) => unknown
@@ -54,7 +67,9 @@ export function lateDoor<M, N extends keyof M>(fetch: () => Promise<M>, name: N,
   return (async (...args: unknown[]) => {
     taps++
     const askedAt = whereabouts()
-    if (!late.loaded) await late.load().catch(() => askedAt === whereabouts() && toast(notFetched))
+    if (!late.loaded) {
+      await late.load().catch(error => askedAt === whereabouts() && toast(errorText(error)))
+    }
     if (!late.loaded || askedAt !== whereabouts()) return
     try {
       await (late.loaded[name] as (...args: unknown[]) => unknown)(...args)

@@ -81,8 +81,8 @@ export interface Machine {
   shell(options: ShellOptions): Promise<Shell>
   /** Null without tmux. */
   tmuxSessions(): Promise<TmuxSessionRow[] | null>
-  /** One that is gone already is no failure. */
-  stopTmux(name: string): Promise<void>
+  /** False where none has that name. */
+  stopTmux(name: string): Promise<boolean>
 
   files: MachineFiles
   /** Lets a key log in as this user. Twice is as once. */
@@ -107,8 +107,10 @@ export interface Listener {
 export interface ShellOptions {
   columns: number
   rows: number
-  /** Attaches to the tmux session of this name, and never creates it. */
+  /** Attaches to the tmux session of this name. */
   tmux?: string
+  /** Where it isn't there, it is made. */
+  create?: boolean
   /** Runs an agent's CLI on a Windows host in place of a shell. */
   cli?: WindowsCliTarget
   output(text: string): void

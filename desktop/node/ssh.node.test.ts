@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { EventEmitter, once } from 'node:events'
 import * as fs from 'node:fs'
 import { createServer, type RequestListener } from 'node:http'
@@ -10,7 +11,7 @@ import { afterEach, assert, expect, onTestFinished, test, vi } from 'vitest'
 import { corePage, patiently } from '../../practice/harness/core-page'
 import { freePort, type SshdOptions, startOpenSsh, throwawayKey } from '../../practice/harness/node/openssh'
 import { findProgram } from '../../scripts/programs'
-import type { ProfileForm, SshFileRequest, TmuxList } from '../../src/shell/bridge'
+import type { ProfileForm, SshChannelInfo, SshFileRequest, TmuxList } from '../../src/shell/bridge'
 import { attachCommand } from '../../src/terminal/connect/tmux-targets'
 import { createCore } from '../core/core'
 import { resetModes } from '../core/families/terminals'
@@ -189,13 +190,47 @@ test('a tmux session is entered and ended by its name from any login shell, and 
     prepare?.(sshd.home)
     const terminal = await page.terminal(id)
     await expect.poll(terminal.text, patiently).not.toBe('') // from here on, the shell's editor takes the keys
-    terminal.type(attachCommand(name, { create: true }))
+    terminal.type(`${attachCommand(name, { create: true })}\n`)
     const shown = () => sshd.tmux('list-clients', '-F', '#{session_name}')
     await expect.poll(shown, patiently).toBe(`${name}\n`)
     const { sessions } = (await page.call('sshTmux', id, 'stop', name)) as TmuxList
     assert.notInclude(JSON.stringify(sessions), name)
   }
   await Promise.all(hosts.map(enter))
+})
+
+test('tmux is found where only the login shell looks, and nothing is typed into what a start file opens', async () => {
+  const { sshd, page, id } = await onOpenSsh()
+  const at = (path: string) => join(sshd.home, path)
+  const tmux = (...words: string[]) =>
+    execFileSync('tmux', ['-S', at(`tmux-${process.getuid?.()}/default`), ...words])
+  fs.mkdirSync(at('tools'))
+  fs.renameSync(at('../bin/tmux'), at('tools/tmux'))
+  fs.appendFileSync(
+    at('.profile'),
+    'export PATH=$PATH:~/tools TMUX_TMPDIR=~\n[ "$TMUX" ] || tmux -u new -A -s own "echo 代理; cat >~/typed"\n',
+  )
+  onTestFinished(() => void tmux('kill-server'))
+  const plain = await page.terminal(id)
+  await expect.poll(plain.text, patiently).toContain('代理')
+
+  const enter = (name: string, create: boolean) => page.call('sshConnectTmux', id, 100, 30, name, create)
+  const kept = page.follow(((await enter('构建', true)) as SshChannelInfo).id)
+  await expect.poll(kept.text, patiently).toContain('[构建]')
+  page.command('sshBindTmux', kept.id, '构建')
+  await page.call('sshKeepConnection', kept.id, true)
+  const before = kept.output.count
+  sshd.cut()
+  await expect.poll(() => kept.text(before).split(resetModes)[1] ?? '', patiently).toContain('[构建]')
+  assert.equal(fs.readFileSync(at('typed'), 'utf8'), '')
+
+  const names = ({ sessions }: TmuxList) => sessions.map(({ name }) => name)
+  const ask = (action: 'list' | 'stop', name = '') =>
+    page.call('sshTmux', id, action, name) as Promise<TmuxList>
+  assert.sameMembers(names(await ask('list')), ['own', '构建'])
+  assert.deepInclude(await ask('stop', '构建'), { missing: false })
+  assert.deepInclude(await ask('stop', '构建'), { missing: true })
+  assert.deepEqual(names(await ask('list')), ['own'])
 })
 
 test('a login on a line that has fallen silent ends with its server, and so does what waits on it', async () => {

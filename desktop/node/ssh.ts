@@ -75,29 +75,37 @@ export async function logIn(login: Login, connector?: ConnectorPackage): Promise
     return stdout
   }
 
+  const { tmuxEntrance, ...tmux } = tmuxCommands(sh)
+
   async function shell(options: ShellOptions): Promise<Shell> {
-    const { columns: cols, rows, tmux, cli, output, ended } = options
+    const { columns: cols, rows, cli, output, ended } = options
     if (cli) throw new Failure('此客户端暂不支持 Windows CLI 视图')
     const pty = { term: 'xterm-256color', cols, rows }
-    return session<Shell>(
-      (client, opened) =>
-        wsl ? client.exec(`${wsl} --cd ~`, { pty, env }, opened) : client.shell(pty, { env }, opened),
-      (channel, done) => {
-        let exited = false
-        channel.on('data', output).stderr.on('data', output)
-        channel.on('exit', () => (exited = true)).on('close', () => ended(exited))
-        if (tmux) channel.write(attachCommand(tmux))
-        done(null, {
-          write: text => channel.write(text),
-          resize: (columns, rows) => channel.setWindow(rows, columns, 0, 0),
-          close: () => channel.close(),
-        })
-      },
-    ).catch(async error => {
+    // Typed into a shell, it would reach whatever program a start file has put on the screen.
+    const entrance =
+      options.tmux && login.system === 'linux' && (await tmuxEntrance(options.tmux, options.create))
+    const command = wsl ? `${wsl} --cd ~` : entrance
+    const start = () =>
+      session<Shell>(
+        (client, opened) =>
+          command ? client.exec(command, { pty, env }, opened) : client.shell(pty, { env }, opened),
+        (channel, done) => {
+          let exited = false
+          channel.on('data', output).stderr.on('data', output)
+          channel.on('exit', () => (exited = true)).on('close', () => ended(exited))
+          if (options.tmux && !entrance) channel.write(`${attachCommand(options.tmux, options)}\n`)
+          done(null, {
+            write: text => channel.write(text),
+            resize: (columns, rows) => channel.setWindow(rows, columns, 0, 0),
+            close: () => channel.close(),
+          })
+        },
+      )
+    return start().catch(async error => {
       if (error.code !== 'NoEnvironment') throw error
       env = undefined
       await ping() // until then, the refused session may count as open
-      return shell(options)
+      return start()
     })
   }
 
@@ -155,7 +163,7 @@ export async function logIn(login: Login, connector?: ConnectorPackage): Promise
       ),
 
     shell,
-    ...(windows ? { tmuxSessions: async () => null, stopTmux: async () => {} } : tmuxCommands(sh)),
+    ...(windows ? { tmuxSessions: async () => null, stopTmux: async () => false } : tmux),
     ...sftp,
     // On Windows no `sh` need be there, and behind WSL the login is still that of Windows.
     authorize: login.system === 'linux' ? key => installKey(sh, key) : sftp.authorize,

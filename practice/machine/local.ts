@@ -21,7 +21,6 @@ import { htmlType } from '../../desktop/node/built-files'
 import { listen } from '../../desktop/node/network'
 import { factsOf, fileTrouble, missingAsNull, noSuchFile, notAllowed } from '../../desktop/node/sftp'
 import { tmuxCommands } from '../../desktop/node/tmux-commands'
-import { attachCommand } from '../../src/terminal/connect/tmux-targets'
 import type { MadeUpMachine } from './machine'
 
 // What a made-up machine gets of this computer under `npm start`.
@@ -50,15 +49,22 @@ export function useOwnShell(machine: MadeUpMachine): () => void {
   writeFileSync(join(home, '.zshrc'), '') // else zsh begins with an interview
 
   // By its socket: where the folder is gone, tmux would fall back to the user's own sessions.
-  const tmux = `tmux -S "$TMUX_TMPDIR/tmux-${process.getuid?.()}/default"`
+  const program = `tmux -S "$TMUX_TMPDIR/tmux-${process.getuid?.()}/default"`
   const sh = (script: string) =>
     spawnSync('/bin/sh', ['-c', script], { env, encoding: 'utf8', timeout: 5_000 })
 
-  async function shell({ columns: cols, rows, tmux, output, ended }: ShellOptions): Promise<Shell> {
+  const run = async (script: string) => {
+    const { status, stdout, stderr } = sh(script)
+    return { code: status ?? 1, stdout, stderr }
+  }
+  const { tmuxEntrance, ...tmuxLists } = tmuxCommands(run, program)
+
+  async function shell({ columns: cols, rows, tmux, create, output, ended }: ShellOptions): Promise<Shell> {
     const { spawn } = await import('@lydell/node-pty').catch(() => {
       throw new Failure('这台电脑上无法打开终端，请重新运行 npm ci 后再试')
     })
-    const terminal = spawn(SHELL, [], { name: env.TERM, cols, rows, cwd: home, env })
+    const words = tmux ? ['-c', await tmuxEntrance(tmux, create)] : []
+    const terminal = spawn(SHELL, words, { name: env.TERM, cols, rows, cwd: home, env })
     const shell: Shell = {
       write: text => terminal.write(text),
       resize: (columns, rows) => terminal.resize(columns, rows),
@@ -71,19 +77,14 @@ export function useOwnShell(machine: MadeUpMachine): () => void {
       shells.delete(shell)
       ended(true)
     })
-    if (tmux) terminal.write(attachCommand(tmux))
     return shell
   }
 
-  const run = async (script: string) => {
-    const { status, stdout, stderr } = sh(script)
-    return { code: status ?? 1, stdout, stderr }
-  }
-  machine.terminal = { shell, ...tmuxCommands(run, tmux) }
+  machine.terminal = { shell, ...tmuxLists }
   machine.files = filesInside(home)
 
   return () => {
-    sh(`${tmux} kill-server`)
+    sh(`${program} kill-server`)
     for (const shell of shells) shell.close()
     // Out of their way first: a shell that is hung up on writes its history, into a folder just emptied.
     const gone = `${folder}.gone`

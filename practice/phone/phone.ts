@@ -21,9 +21,9 @@ const families: PhoneFamily[] = [
   updates,
 ]
 
-/** The desktop's operations as a phone has them, with made-up answers for what only a phone can do. */
+/** The desktop's operations as a phone has them, with made-up answers for what only a phone can do. It types into tmux. */
 export function phoneOperations(link: Link, desktop: Operations, memory: PhoneMemory): Operations {
-  const { quitDesktop: _quit, ...calls } = desktop.calls
+  const { quitDesktop: _quit, sshConnectTmux: _typed, ...calls } = desktop.calls
   const { openDesktopData: _open, ...direct } = desktop.direct
   const own = families.map(
     family => (link: Link, inherited: Operations) => family({ link, inherited, memory }),

@@ -219,6 +219,15 @@ test('tmux sessions are attached by whatever name, kept over a cut line, and end
   delete native.answers.sshTmux
 
   await pickServer(app, '练习服务器', { tmux: true })
+  await app.tap('构建')
+  await terminalShows(app, '[构建]')
+  await app.tap('#terminal-close')
+  await machine.terminal.stopTmux('构建') // another device is faster
+  await app.tap('终止远端 tmux')
+  await app.sees('没有找到 tmux 会话“构建”', '#toast')
+  await app.sees('暂无终端连接')
+
+  await pickServer(app, '练习服务器', { tmux: true })
   await app.tap('新建 tmux 会话')
   await app.type('#tmux-name', 'a:b')
   await app.tap('创建并连接')

@@ -74,7 +74,7 @@ test('a CLI that was to come back with a slow history does not come over the gro
 })
 
 test('an opening that is overtaken shows neither its error nor its terminal in another session', async () => {
-  const { host, native, app, open, shells } = await openChat()
+  const { host, native, app, open, shells } = await openChat({}, { desktop: true })
   const releaseTarget = host.hold(`POST /sessions/${a}/terminal`)
   host.change(a, { thread_id: 'another' }) // so it is refused
   await app.tap('#quick-work-view')
@@ -88,16 +88,17 @@ test('an opening that is overtaken shows neither its error nor its terminal in a
   shells[0]!.print('\x1b[H仍在')
   await terminalShows(app, '仍在')
 
-  const releaseChannel = native.hold('sshConnect')
+  const releaseChannel = native.hold('sshConnectTmux')
   host.change(a, { thread_id: `thread-${a}` })
   await app.reload(a)
-  await native.received('sshConnect', 2)
+  await native.received('sshConnectTmux', 2)
   await open(b)
   await terminalShows(app, '仍在')
   releaseChannel()
   await app.waitFor(() => host.session(a).workView)
   await app.tap('#work-key-slash')
   await app.waitFor(() => shells[0]!.received.endsWith('/'))
+  assert.notInclude(shells[0]!.received, 'tmux') // another program might have been on the screen
   await open(a)
   await terminalShows(app, '甲的回答')
 })

@@ -1,11 +1,11 @@
 import type { ChannelState, SshChannelInfo, WindowsCliTarget } from '../../../src/shell/bridge'
-import { fields, flag, matching, oneOf, text, whole } from '../arguments'
+import { fields, filled, flag, matching, oneOf, text, whole } from '../arguments'
 import { Failure, failureDetails } from '../failure'
 import type { Family, Ground } from '../family'
 import { newId } from '../kept'
 import { needsUser, promptOf, retryDelay } from '../logins'
 import { Output } from '../output'
-import type { Shell } from '../platform'
+import type { Shell, ShellOptions } from '../platform'
 import { sameLogin } from '../server-store'
 import { OutputFeed } from './output-feed'
 
@@ -45,7 +45,12 @@ export function terminals({ servers, logins, pages, changed }: Ground): Family {
     changed()
   }
 
-  async function connect(profile: string, columns: number, rows: number, cli?: WindowsCliTarget) {
+  async function connect(
+    profile: string,
+    columns: number,
+    rows: number,
+    { cli, ...into }: Pick<ShellOptions, 'cli' | 'tmux' | 'create'> = {},
+  ) {
     const server = servers.get(profile)
     const { id: profileId, name } = server
     const info = {
@@ -59,10 +64,10 @@ export function terminals({ servers, logins, pages, changed }: Ground): Family {
     const terminal: Terminal = { info, output: new Output(), cli, line: 0 }
     logins.wake(server)
     const stood = logins.standing(server)
-    await startShell(terminal).catch(error => {
+    await startShell(terminal, into).catch(error => {
       // A silent connection is found dead only by those who wait on it. The server itself may be there.
       if (!stood || failureDetails(error).exception !== 'connection') throw error
-      return startShell(terminal)
+      return startShell(terminal, into)
     })
     // A session's view has no tab, and what is cut off is about to be replaced.
     const siblings = [...open.values()].filter(
@@ -73,14 +78,14 @@ export function terminals({ servers, logins, pages, changed }: Ground): Family {
     return terminal.info
   }
 
-  async function startShell(terminal: Terminal, tmux?: string): Promise<void> {
+  async function startShell(terminal: Terminal, into: Pick<ShellOptions, 'tmux' | 'create'>): Promise<void> {
     const { info, cli, line } = terminal
     const current = () => terminal.line === line
     const machine = await logins.shared(servers.get(info.profileId))
     if (!current()) return
     const { columns, rows } = info
     const shell = await machine.shell({
-      ...{ columns, rows, tmux, cli },
+      ...{ columns, rows, cli, ...into },
       output(text) {
         if (!current()) return
         terminal.output.append(text)
@@ -116,7 +121,7 @@ export function terminals({ servers, logins, pages, changed }: Ground): Family {
     const { info, line, cli } = terminal
     terminal.retry = setTimeout(() => {
       const tmux = info.sessionId && !cli ? `vantle-ui-${info.sessionId}` : info.tmuxTarget
-      startShell(terminal, tmux).catch(error => {
+      startShell(terminal, { tmux }).catch(error => {
         if (terminal.line !== line) return
         if (needsUser(error)) stop(terminal, 'disconnected', failureDetails(error).message)
         else reconnect(terminal, tries + 1)
@@ -142,6 +147,11 @@ export function terminals({ servers, logins, pages, changed }: Ground): Family {
     calls: {
       sshConnect: (_caller, profile, columns, rows) => connect(profile, columns, rows).catch(promptOf),
 
+      sshConnectTmux: (_caller, profile, columns, rows, name, create) =>
+        connect(profile, columns, rows, { tmux: filled(name, 'tmux 会话名称'), create: flag(create) }).catch(
+          promptOf,
+        ),
+
       sshConnectCli(_caller, profile, columns, rows, json) {
         const target = fields(json)
         const cli = {
@@ -149,7 +159,7 @@ export function terminals({ servers, logins, pages, changed }: Ground): Family {
           session_id: sessionId(target.session_id),
           thread_id: text(target.thread_id, '会话终端目标'),
         }
-        return connect(profile, columns, rows, cli).catch(promptOf)
+        return connect(profile, columns, rows, { cli }).catch(promptOf)
       },
 
       async sshLatency(_caller, channel) {

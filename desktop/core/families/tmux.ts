@@ -15,8 +15,8 @@ export function tmux({ servers, logins }: Ground): Family {
       sshTmux(_caller, profile, action, name) {
         const stopped = oneOf(action, '操作', ['list', 'stop']) === 'stop' && text(name, 'tmux 会话名称')
         return logins.asked(servers.get(profile)).then(async machine => {
-          if (stopped) await machine.stopTmux(stopped)
-          return list(machine)
+          const missing = stopped ? !(await machine.stopTmux(stopped)) : undefined
+          return { ...(await list(machine)), missing }
         }, promptOf)
       },
     },

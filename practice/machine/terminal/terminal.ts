@@ -1,4 +1,5 @@
 import type { Machine } from '../../../desktop/core/platform'
+import { attachCommand } from '../../../src/terminal/connect/tmux-targets'
 import type { Disk } from '../../connector/disk/disk'
 import type { World } from '../../connector/world'
 import { agentPane } from './agent-pane'
@@ -45,8 +46,10 @@ export function madeUpTerminal({ host, disk, world, hasTmux, opened }: Ground): 
 
   return {
     async shell(options) {
-      const target = options.cli ? `vantle-ui-${options.cli.session_id}` : options.tmux
-      const shell = openShell(options, { commands: newCommands(), attaches, first: target && paneOf(target) })
+      const first = options.cli
+        ? paneOf(`vantle-ui-${options.cli.session_id}`)
+        : options.tmux && attaches(attachCommand(options.tmux, options))
+      const shell = openShell(options, { commands: newCommands(), attaches, first })
       opened(shell)
       return shell
     },

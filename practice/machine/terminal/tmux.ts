@@ -11,7 +11,7 @@ export interface MadeUpTmux {
   list(): TmuxSessionRow[]
   find(name: string): Pane | undefined
   create(name: string): Pane
-  stop(name: string): void
+  stop(name: string): boolean
 }
 
 const buildLog = Array.from({ length: 300 }, (_, step) => `[${step + 1}/300] 编译 module-${step + 1}.ts`)
@@ -43,11 +43,12 @@ export function madeUpTmux(newCommands: () => Commands): MadeUpTmux {
     return pane
   }
 
-  function stop(name: string): void {
+  function stop(name: string): boolean {
     const session = named(name)
-    if (!session) return
+    if (!session) return false
     sessions.delete(session)
     for (const viewer of session.viewers) viewer.end()
+    return true
   }
 
   create('构建', 2, buildLog)

@@ -59,10 +59,20 @@ export interface TmuxSessionRow {
 export interface TmuxList {
   installed: boolean
   sessions: TmuxSessionRow[]
+  /** What was to be stopped was not there. A phone doesn't say. */
+  missing?: boolean
 }
 
 export interface ChannelCalls {
   sshConnect(profile: string, columns: number, rows: number): SshChannelInfo | HostKeyPrompt
+  /** Into a tmux session, which it makes only if told to. On a phone the way there is typed. */
+  sshConnectTmux(
+    profile: string,
+    columns: number,
+    rows: number,
+    name: string,
+    create: boolean,
+  ): SshChannelInfo | HostKeyPrompt
   sshConnectCli(
     profile: string,
     columns: number,

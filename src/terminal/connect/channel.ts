@@ -5,6 +5,7 @@ import {
   activeItem,
   allTerminals,
   closeTerminal,
+  sendInput,
   type TerminalItem,
   terminalState,
   terminals,
@@ -12,6 +13,7 @@ import {
   workViewShown,
 } from '../terminals'
 import { belongsTo } from '../work-view'
+import { attachCommand } from './tmux-targets'
 import { needsTrust } from './trust-dialog'
 
 const mostTerminals = 4
@@ -48,22 +50,37 @@ export async function whileConnecting(connect: () => Promise<void>): Promise<voi
 interface ChannelOptions {
   sessionId?: string
   cli?: WindowsCliTarget
+  /** The name of a tmux session. That of a conversation is never made here. */
+  tmux?: string
   /** Asked when the channel has opened. */
   wanted?(): boolean
   /** The terminal that closes when this one is there. */
   replacedId?: string
 }
 
+/** So that the native part finds the way back by itself. One that doesn't know the way there has it typed. */
+function bindTmux(item: TerminalItem, name: string): void {
+  const { id, sessionId } = item
+  if (sessionId) globalThis.Native?.sshBindSession?.(id, sessionId)
+  else {
+    item.tmuxTarget = name
+    globalThis.Native?.sshBindTmux?.(id, name)
+  }
+  if (!globalThis.Native?.sshConnectTmux) sendInput(item, `${attachCommand(name, { create: !sessionId })}\n`)
+}
+
 /** A channel that opens gets its terminal, or is closed again. Nothing comes back for one that isn't wanted. */
 export async function openChannel(
   profileId: string,
-  { sessionId, cli, wanted = () => true, replacedId = '' }: ChannelOptions = {},
+  { sessionId, cli, tmux, wanted = () => true, replacedId = '' }: ChannelOptions = {},
 ): Promise<TerminalItem | HostKeyPrompt | undefined> {
   const { createTerminal } = await loadEmulator()
   const { cols = 80, rows = 24 } = activeItem()?.term ?? {}
   const reply: SshChannelInfo | HostKeyPrompt = cli
     ? await nativeCall('sshConnectCli', profileId, cols, rows, JSON.stringify(cli))
-    : await nativeCall('sshConnect', profileId, cols, rows)
+    : tmux && globalThis.Native?.sshConnectTmux
+      ? await nativeCall('sshConnectTmux', profileId, cols, rows, tmux, !sessionId)
+      : await nativeCall('sshConnect', profileId, cols, rows)
   if (needsTrust(reply)) return wanted() ? reply : undefined
   if (!wanted()) return void globalThis.Native?.sshClose?.(reply.id)
   try {
@@ -71,6 +88,7 @@ export async function openChannel(
     const item = createTerminal({ columns: cols, rows, ...reply, sessionId })
     if (former) closeTerminal(former.id)
     if (former?.id === replacedId) item.number = former.number
+    if (tmux) bindTmux(item, tmux)
     return item
   } catch (error) {
     closeTerminal(reply.id)

@@ -28,8 +28,9 @@ export function requestCloseTerminal(id: string, removeHistory = false): void {
 async function endTmux(profileId: string, name: string) {
   if (isTmuxName(name)) return nativeCall('sshTmux', profileId, 'stop', name)
   const reply = await nativeCall('sshTmux', profileId, 'list', '')
-  const row = needsTrust(reply) ? undefined : listOf(reply.sessions).find(row => row.name === name)
-  return row ? nativeCall('sshTmux', profileId, 'stop', row.target ?? name) : reply
+  if (needsTrust(reply)) return reply
+  const row = listOf(reply.sessions).find(row => row.name === name)
+  return row ? nativeCall('sshTmux', profileId, 'stop', row.target ?? name) : { ...reply, missing: true }
 }
 
 function askAboutTmux(profileId: string, tmuxTarget: string, finish: () => void): void {
@@ -43,6 +44,7 @@ function askAboutTmux(profileId: string, tmuxTarget: string, finish: () => void)
   async function stopTmux(): Promise<void> {
     const reply = await endTmux(profileId, tmuxTarget)
     if (needsTrust(reply)) throw new Error('请先连接 SSH 并确认服务器指纹')
+    if (reply.missing) toast(`服务器上没有找到 tmux 会话“${tmuxTarget}”，未终止任何会话`)
     finish()
     changeSshHistory(row => row.profileId === profileId && row.tmuxTarget === tmuxTarget)
   }

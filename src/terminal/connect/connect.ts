@@ -3,16 +3,9 @@ import { toast } from '../../shell/frame/notices'
 import { hooks } from '../../shell/hooks'
 import { messageId } from '../../shell/text'
 import { changeSshHistory } from '../ssh-history'
-import {
-  activeItem,
-  focusAtDesk,
-  selectTerminal,
-  sendInput,
-  type TerminalItem,
-  workViewShown,
-} from '../terminals'
+import { activeItem, focusAtDesk, selectTerminal, workViewShown } from '../terminals'
 import { connectRefusal, openChannel, whileConnecting } from './channel'
-import { attachCommand, existingTarget, resolveTarget } from './tmux-targets'
+import { existingTarget, resolveTarget } from './tmux-targets'
 import { askToTrust, needsTrust } from './trust-dialog'
 
 /**
@@ -31,11 +24,11 @@ export async function connectTerminal(
   const front = activeItem()
 
   async function connect(): Promise<void> {
-    const item = await openChannel(profileId, { replacedId })
+    const tmux = target && resolveTarget(target, messageId)
+    const item = await openChannel(profileId, { tmux, replacedId })
     if (needsTrust(item))
       return askToTrust(profileId, item, () => connectTerminal(profileId, target, historyId, replacedId))
     if (!item) return
-    if (target) attachTmux(item, resolveTarget(target, messageId))
     const { id, number, tmuxTarget = '' } = item
     changeSshHistory(row => row.id === historyId, { id, profileId, number, at: Date.now(), tmuxTarget })
     // The person may have gone on to another terminal, and be typing there.
@@ -54,10 +47,4 @@ export function connectAgain(
   replacedId?: string,
 ): Promise<void> {
   return connectTerminal(place.profileId, existingTarget(place.tmuxTarget ?? ''), historyId, replacedId)
-}
-
-function attachTmux(item: TerminalItem, name: string): void {
-  item.tmuxTarget = name
-  globalThis.Native?.sshBindTmux?.(item.id, name)
-  sendInput(item, attachCommand(name, { create: true }))
 }

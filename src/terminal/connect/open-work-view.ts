@@ -5,26 +5,16 @@ import { route } from '../../shell/route'
 import { refreshSessions } from '../../shell/sync/sessions'
 import { api } from '../../shell/transport'
 import type { SessionState } from '../../shell/types'
-import {
-  allTerminals,
-  closeTerminals,
-  isConnected,
-  selectTerminal,
-  sendInput,
-  terminalsChanged,
-} from '../terminals'
+import { allTerminals, closeTerminals, isConnected, selectTerminal, terminalsChanged } from '../terminals'
 import { belongsTo, type Opening, shownOpening, viewRevision } from '../work-view'
 import { connectRefusal, openChannel, whileConnecting } from './channel'
-import { workViewCommand } from './tmux-targets'
+import { workViewTarget } from './tmux-targets'
 import { askToTrust, needsTrust } from './trust-dialog'
 
 type SessionTerminalTarget = WindowsCliTarget | { kind?: undefined; tmux_name?: string }
 
-/** The way into an agent's command line: a channel of its own on Windows, else a command for a shell. */
-interface Entrance {
-  cli?: WindowsCliTarget
-  command?: string
-}
+/** The way into an agent's command line: a channel of its own on Windows, else a tmux session. */
+type Entrance = { cli: WindowsCliTarget } | { tmux: string }
 
 /** Asks the host where a session's agent runs, and connects there. It stops when the person has gone on. */
 export async function connectSession(opening: Opening, { id: sid, status, thread_id }: SessionState) {
@@ -42,7 +32,7 @@ export async function connectSession(opening: Opening, { id: sid, status, thread
 }
 
 function entranceOf(target: SessionTerminalTarget, sid: string, thread?: string): Entrance {
-  if (target.kind !== 'windows-cli') return { command: workViewCommand(sid, target.tmux_name) }
+  if (target.kind !== 'windows-cli') return { tmux: workViewTarget(sid, target.tmux_name) }
   if (target.session_id !== sid || target.thread_id !== thread)
     throw new Error('CLI 会话身份已变化，请刷新重试')
   if (!globalThis.Native?.sshConnectCli) throw new Error('请更新 App 后使用 Windows CLI 视图')
@@ -60,17 +50,13 @@ async function connectWorkView(opening: Opening, entrance: Entrance): Promise<vo
   const wanted = () => viewRevision(sid) === revision
 
   await whileConnecting(async () => {
-    const item = await openChannel(activeServerProfile, { sessionId: sid, cli: entrance.cli, wanted })
+    const item = await openChannel(activeServerProfile, { sessionId: sid, ...entrance, wanted })
     if (!item) return
     const latest = shownOpening()
     const shown = latest?.sid === sid ? latest : undefined
     if (needsTrust(item)) {
       if (shown) askToTrust(activeServerProfile, item, () => connectTrusted(shown, entrance), sid)
       return
-    }
-    if (entrance.command) {
-      globalThis.Native?.sshBindSession?.(item.id, sid)
-      sendInput(item, entrance.command)
     }
     if (!shown) return
     shown.error = '' // a second opening of this session has been refused for the sake of this one

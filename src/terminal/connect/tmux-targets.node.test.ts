@@ -1,5 +1,5 @@
 import { assert, test } from 'vitest'
-import { attachCommand, existingTarget, resolveTarget, workViewCommand } from './tmux-targets'
+import { attachCommand, existingTarget, resolveTarget, workViewTarget } from './tmux-targets'
 
 test('"new" alone asks for a fresh session, and a session of that name is still found again', () => {
   const cases = [
@@ -17,10 +17,10 @@ test('"new" alone asks for a fresh session, and a session of that name is still 
 
 test('no name breaks out of a typed command, and a work view is its own session’s', () => {
   for (const name of ["a'; reboot; '", '!!', 'a\n', '$(id)', '构建']) {
-    assert.match(attachCommand(name), /^sh -c '[ -&(-~]+' sh '[\w\\-]+'\n$/)
+    assert.match(attachCommand(name), /^sh -c '[ -&(-~]+' sh '[\w\\-]+'$/)
   }
   const sid = 'a'.repeat(32)
-  assert.include(workViewCommand(sid, `vantle-ui-${sid}`), `'vantle-ui-${sid}'\n`)
-  assert.throws(() => workViewCommand(sid, `vantle-ui-${'b'.repeat(32)}`), '会话终端目标无效')
-  assert.throws(() => workViewCommand("'", "vantle-ui-'"), '会话终端目标无效')
+  assert.equal(workViewTarget(sid, `vantle-ui-${sid}`), `vantle-ui-${sid}`)
+  assert.throws(() => workViewTarget(sid, `vantle-ui-${'b'.repeat(32)}`), '会话终端目标无效')
+  assert.throws(() => workViewTarget("'", "vantle-ui-'"), '会话终端目标无效')
 })

@@ -1,4 +1,4 @@
-// How a session of tmux is named, and what is typed into a shell to get into it. Ids are never kept: when tmux
+// How a session of tmux is named, and the command that leads into it. Ids are never kept: when tmux
 // restarts, it gives them to other sessions.
 
 /** For a new session. One that is there may have any name. */
@@ -17,14 +17,16 @@ const notInstalled = 'tmux 未安装，请在服务器环境页安装'
 
 /**
  * `sh` does it, since fish and tcsh speak languages of their own. The session is called by its id: tmux may take a
- * name for the beginning of another, and knows no "=" against that before 2.1.
+ * name for the beginning of another, and knows no "=" against that before 2.1. `settings` are for `sh`, without a single
+ * quote.
  */
-export function attachCommand(name: string, { create = false } = {}): string {
+export function attachCommand(name: string, { create = false, settings = '' } = {}): string {
   const first = [
     '[ "$TMUX" ] || printf "\\033[H\\033[J"', // of all this, nothing is left to be seen after tmux
     `command -v tmux >/dev/null || { printf "\\r\\n[%b]\\r\\n" "${asciiOf(notInstalled)}"; exit; }`,
   ]
   const steps = [
+    ...(settings ? [settings] : []),
     ...(create ? first : []),
     'n=$(printf %b "$1")',
     'f() { tmux -u list-sessions -F "#{session_id} #{session_name}" 2>/dev/null | ' +
@@ -38,17 +40,17 @@ export function attachCommand(name: string, { create = false } = {}): string {
     '[ "$TMUX" ] && exec tmux switch-client -t "$t"', // a start file has opened it
     'exec tmux -u attach-session -t "$t"',
   ]
-  return `sh -c '${steps.join('; ')}' sh '${asciiOf(name)}'\n`
+  return `sh -c '${steps.join('; ')}' sh '${asciiOf(name)}'`
 }
 
 /** For `printf %b`. Without a locale, a shell's editor takes typed Chinese for commands. And no quote may end the word. */
-function asciiOf(text: string): string {
+export function asciiOf(text: string): string {
   const octal = (byte: number) => `\\0${byte.toString(8).padStart(3, '0')}`
   return text.replace(/[^\w-]+/g, others => [...new TextEncoder().encode(others)].map(octal).join(''))
 }
 
-/** Into the tmux session that the host has named for a session's agent, if it is that session's. */
-export function workViewCommand(sid: string, name: unknown): string {
+/** The tmux session that the host has named for a session's agent, if it is that session's. */
+export function workViewTarget(sid: string, name: unknown): string {
   if (name !== `vantle-ui-${sid}` || !/^[0-9a-f]{32}$/.test(sid)) throw new Error('会话终端目标无效')
-  return attachCommand(name)
+  return name
 }

@@ -17,6 +17,7 @@ import {
   addTerminal,
   allTerminals,
   type DrawnTerminal,
+  sendAnswer,
   type TerminalItem,
   terminals,
 } from './terminals'
@@ -83,7 +84,14 @@ function openEmulator(record: TerminalItem): DrawnTerminal {
   leaveByKey(term)
   const item = Object.assign(record, { term, fit, element })
 
-  term.onData(data => takeInput(item, data))
+  let typed = false
+  coreOf(term).coreService.onUserInput(() => (typed = true))
+  term.onData(data => {
+    const byHand = typed
+    typed = false
+    if (byHand) takeInput(item, data)
+    else if (!item.replaying) sendAnswer(item, data)
+  })
   // Mouse reports in the old coding. The channel carries text, so those beyond ASCII can't travel.
   term.onBinary(data => /^\p{ASCII}*$/u.test(data) && takeInput(item, data))
   term.onResize(({ cols, rows }) => globalThis.Native?.sshResize?.(item.id, cols, rows))
@@ -95,6 +103,10 @@ function openEmulator(record: TerminalItem): DrawnTerminal {
   startPump()
   return item
 }
+
+/** Its add-ons take it so too. It tells what a person does from the emulator's own answers, just before the data. */
+const coreOf = (term: Terminal) =>
+  (term as unknown as { _core: { coreService: { onUserInput(listener: () => void): void } } })._core
 
 /** Tab and Escape belong to the program in the terminal: without another key there would be no way out. */
 function leaveByKey(term: Terminal): void {

@@ -145,6 +145,11 @@ export function sendInput(item: TerminalItem, text: string): void {
   if (isConnected(item)) globalThis.Native?.sshInput?.(item.id, text)
 }
 
+/** What the emulator says by itself: its answers to programs, and whether it has the focus. */
+export function sendAnswer(item: TerminalItem, text: string): void {
+  if (isConnected(item)) globalThis.Native?.sshInput?.(item.id, text)
+}
+
 /** Sends a key of our own. Cursor keys take the form that the program has asked for, as a keyboard's do. */
 export function sendKey(item: TerminalItem, bytes: string): void {
   const { applicationCursorKeysMode } = item.term?.modes ?? {}

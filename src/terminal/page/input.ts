@@ -1,9 +1,8 @@
 import { hooks } from '../../shell/hooks'
 import { activeEmulator, type DrawnTerminal, sendInput, terminalState } from '../terminals'
 
-/** All that an emulator sends: keys, pastes, mouse reports, and its answers to programs. */
+/** What a person does in an emulator: keys, pastes and mouse reports. */
 export function takeInput(item: DrawnTerminal, data: string): void {
-  if (item.replaying) return
   const latched = terminalState.controlKey && data.length === 1
   if (latched) setControlKey(false)
   const text = latched ? String.fromCharCode(data.toUpperCase().charCodeAt(0) & 0x1f) : data

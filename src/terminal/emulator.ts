@@ -17,6 +17,7 @@ import {
   addTerminal,
   allTerminals,
   type DrawnTerminal,
+  noteTyping,
   sendAnswer,
   type TerminalItem,
   terminals,
@@ -99,6 +100,8 @@ function openEmulator(record: TerminalItem): DrawnTerminal {
   term.onWriteParsed(updateScrollControlSoon)
   term.onSelectionChange(() => terminals.has(item.id) && updateTerminalSelection(item))
   element.addEventListener('paste', event => takePaste(item, event), true)
+  for (const key of ['keydown', 'compositionupdate', 'input'])
+    element.addEventListener(key, () => noteTyping(item), true)
   attachTerminalTouchScroll(item)
   startPump()
   return item

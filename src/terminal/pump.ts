@@ -1,6 +1,13 @@
 import { bridgeRecord, isAppForeground } from '../shell/host'
 import { scrollback, withoutFlood } from './flood'
-import { type DrawnTerminal, hasEmulator, isOnScreen, terminals, terminalsChanged } from './terminals'
+import {
+  type DrawnTerminal,
+  hasEmulator,
+  isConnected,
+  isOnScreen,
+  terminals,
+  terminalsChanged,
+} from './terminals'
 
 // Output is fetched, never pushed. The native part keeps what nobody has read yet.
 
@@ -39,15 +46,18 @@ function pumpTerminalOutput(): void {
 }
 
 function read(item: DrawnTerminal, now: number): void {
-  const { data, state, error } = bridgeRecord('sshRead', item.id)
+  const { data, state = item.state, error } = bridgeRecord('sshRead', item.id)
+  const isNew = state !== item.state
+  // Before the output: it may hold a question, which the emulator answers while it reads.
+  item.state = state
+  if (isNew && isConnected(item)) item.line = (item.line ?? 0) + 1
   if (data) {
     if (item.rested) replayOutput(item, data)
     else writeOutput(item, data)
     item.lastOutputAt = now
   }
   item.rested = false
-  if (!state || state === item.state) return
-  item.state = state
+  if (!isNew) return
   if (error) writeError(item, error)
   terminalsChanged()
 }

@@ -1,4 +1,4 @@
-import { assert, test } from 'vitest'
+import { assert, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { resetModes } from '../../desktop/core/families/terminals'
 import { cardOf, chooseFromMenu } from '../../practice/harness/server-steps'
@@ -193,9 +193,42 @@ test('tmux sessions are attached by whatever name, kept over a cut line, and end
   assert.isFalse(app.find<HTMLInputElement>('#terminal-keep').checked)
   await app.tap('保持连接')
   await app.tap('#close-modal')
+
+  // What somebody types on over a broken line is not for whatever comes behind it, until they have looked.
+  const { performance } = app.window
+  let now = performance.now()
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now)
+  await app.tap('.xterm-screen')
+  for (const look of [() => (now += 1_000), () => app.tap('.xterm-screen')]) {
+    const before = machine.shells.length
+    machine.cut()
+    await app.sees('正在重连', '#terminal-status')
+    await typeText('rm ')
+    await app.tap('连字符')
+    await app.waitFor(() => machine.shells.length > before && app.text('#terminal-status').includes('已连接'))
+    await terminalShows(app, '[new]')
+    const shell = machine.shells.at(-1)!
+    await app.waitFor(() => shell.received.endsWith('c'), 'the answer of the emulator')
+    shell.received = ''
+    await typeText('rf ')
+    await app.tap('斜杠')
+    await look()
+    await typeText('看')
+    await app.waitFor(() => shell.received)
+    assert.equal(shell.received, '看')
+  }
+  clock.mockRestore()
+
+  const before = machine.shells.length
+  await app.tap('#terminal-paste')
+  await app.type('#terminal-paste-text', '粘贴的脚本')
   machine.cut()
-  await app.waitFor(() => machine.shells.length === 4 && app.text('#terminal-status').includes('已连接'))
-  await terminalShows(app, '[new]')
+  await app.waitFor(() => machine.shells.length > before && app.text('#terminal-status').includes('已连接'))
+  await app.tap('#modal .primary')
+  await app.sees('终端刚重新连接', '#form-error')
+  assert.notInclude(machine.shells.at(-1)!.received, '脚本')
+  await app.tap('#modal .primary')
+  await app.waitFor(() => machine.shells.at(-1)!.received.endsWith('粘贴的脚本'))
 
   // What the host has done is taken in, also when the question is gone by then.
   const release = native.hold('sshTmux phone stop')

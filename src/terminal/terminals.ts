@@ -30,6 +30,10 @@ export interface TerminalItem extends SshChannelInfo, Partial<Emulator> {
   parsing?: boolean
   /** That write is old output: what the emulator answers to it is dropped. */
   replaying?: boolean
+  /** +1 whenever it is connected again: another program may be on its screen. */
+  line?: number
+  /** When somebody typed for a program that had gone with its line, or went on with it. */
+  lostAt?: number
   /** The app has been in the background since the last read. */
   rested?: boolean
   selectionMode?: boolean
@@ -150,10 +154,37 @@ export function sendAnswer(item: TerminalItem, text: string): void {
   if (isConnected(item)) globalThis.Native?.sshInput?.(item.id, text)
 }
 
+/** Whoever has not typed for so long has seen what the terminal shows now. */
+const pause = 1_000
+
+const typesIntoNothing = ({ lostAt = -Infinity }: TerminalItem) => performance.now() - lostAt < pause
+
+/**
+ * Hears of every key, also of those that an input method keeps for a while. Who types on over a broken line means a
+ * program that may be gone: the new shell would take it for commands.
+ */
+export function noteTyping(item: TerminalItem): void {
+  if (!isConnected(item) || typesIntoNothing(item)) item.lostAt = performance.now()
+}
+
+/** Whoever presses something on the screen has seen it, too. */
+export function notePress(): void {
+  for (const item of terminals.values()) item.lostAt = undefined
+}
+
+/** What a person types. It is dropped until they have seen where it would go. */
+export function sendTyped(item: TerminalItem, text: string): void {
+  if (!typesIntoNothing(item)) sendInput(item, text)
+}
+
 /** Sends a key of our own. Cursor keys take the form that the program has asked for, as a keyboard's do. */
 export function sendKey(item: TerminalItem, bytes: string): void {
   const { applicationCursorKeysMode } = item.term?.modes ?? {}
-  sendInput(item, applicationCursorKeysMode ? bytes.replace(/\[(?=[ABCD]$)/, 'O') : bytes)
+  const writes = /^[\t\r -~]/.test(bytes)
+  if (writes)
+    noteTyping(item) // a hyphen or a slash stands in the middle of what is typed
+  else notePress()
+  sendTyped(item, applicationCursorKeysMode ? bytes.replace(/\[(?=[ABCD]$)/, 'O') : bytes)
 }
 
 /** Draws all that tells of the terminals. */

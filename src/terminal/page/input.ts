@@ -1,12 +1,12 @@
 import { hooks } from '../../shell/hooks'
-import { activeEmulator, type DrawnTerminal, sendInput, terminalState } from '../terminals'
+import { activeEmulator, type DrawnTerminal, sendTyped, terminalState } from '../terminals'
 
 /** What a person does in an emulator: keys, pastes and mouse reports. */
 export function takeInput(item: DrawnTerminal, data: string): void {
   const latched = terminalState.controlKey && data.length === 1
   if (latched) setControlKey(false)
   const text = latched ? String.fromCharCode(data.toUpperCase().charCodeAt(0) & 0x1f) : data
-  if (item.scrollBatch === undefined) sendInput(item, text)
+  if (item.scrollBatch === undefined) sendTyped(item, text)
   else item.scrollBatch += text
 }
 

@@ -38,9 +38,9 @@ function key(face: unknown, title: string, bytes: string, place?: string) {
 
 function press(bytes: string): void {
   const item = activeItem()
-  if (!item || !isConnected(item)) return
+  if (!item) return
   sendKey(item, bytes)
-  focusTerminalInput()
+  if (isConnected(item)) focusTerminalInput()
 }
 
 function latch(): void {

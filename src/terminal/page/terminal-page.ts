@@ -16,6 +16,7 @@ import {
   activeItem,
   focusAtDesk,
   isConnected,
+  notePress,
   plainTerminals,
   selectTerminal,
   type TerminalItem,
@@ -54,6 +55,7 @@ export function renderTerminalTabs(): void {
 function watchSurroundings(): void {
   watching = true
   addEventListener('resize', fitTerminal)
+  for (const act of ['pointerdown', 'wheel']) addEventListener(act, pressed, { capture: true, passive: true })
   visualViewport?.addEventListener('resize', fitTerminal)
   new ResizeObserver(() => {
     fitTerminal()
@@ -65,6 +67,11 @@ function watchSurroundings(): void {
     requestAnimationFrame(fitTerminal),
   )
   document.addEventListener('visibilitychange', () => document.hidden && clearTerminalSelections())
+}
+
+/** The keys on the screen are typed like others. */
+function pressed({ target }: Event): void {
+  if (!(target as Element).closest?.('#terminal-keys, .work-key')) notePress()
 }
 
 /** What needs the layout of what has just been drawn. */

@@ -9,7 +9,14 @@ import { commandButton } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
 import { openOutside } from '../../shell/links'
 import { nativeCall } from '../../shell/transport'
-import { activeEmulator, activeItem, type ScrollMode, type TerminalItem, terminals } from '../terminals'
+import {
+  activeEmulator,
+  activeItem,
+  isConnected,
+  type ScrollMode,
+  type TerminalItem,
+  terminals,
+} from '../terminals'
 import { focusTerminalInput, pasteText } from './input'
 
 export const scrollModeNames: Record<ScrollMode, string> = {
@@ -92,10 +99,17 @@ export function showTerminalPaste(): void {
     page.part('terminal-paste-note').hidden = page.part('terminal-paste-text').value.length < longestPaste
   }
 
+  let { line } = item
   const paste = () => {
     const text = page.part('terminal-paste-text').value
+    const open = terminals.has(item.id)
+    if (open && !isConnected(item)) return page.fail('终端未连接，内容仍保留在这里')
+    if (open && item.line !== line) {
+      line = item.line
+      return page.fail('终端刚重新连接，可能已是另一个程序。请确认后再点一次“粘贴”')
+    }
     closeForGood()
-    if (!terminals.has(item.id)) return
+    if (!open) return
     pasteText(item, text)
     focusTerminalInput(item)
   }

@@ -26,6 +26,16 @@ async function openPage(options?: NativeOptions) {
 
 test('a trusted server takes keys, the Ctrl latch and pastes, until its line is cut', async () => {
   const { app, native, machine } = await openPage({ server: { trusted: false } })
+  const release = native.hold('sshConnect', 1)
+  await pickServer(app)
+  await app.tap('#nav-server')
+  await app.tap('添加服务器')
+  await app.type('#profile-name', '备用')
+  release()
+  await app.sees('服务器指纹待确认', '#toast')
+  assert.equal(app.find<HTMLInputElement>('#profile-name').value, '备用')
+  await app.tap('#close-modal')
+  await app.tap('#nav-terminal')
   await pickServer(app)
   await app.sees(machine.hostKey, '#modal')
   native.fail('sshTrust', '无法保存')

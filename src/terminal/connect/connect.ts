@@ -1,6 +1,8 @@
 import { errorText } from '../../shell/errors'
+import { $ } from '../../shell/frame/elements'
 import { toast } from '../../shell/frame/notices'
 import { hooks } from '../../shell/hooks'
+import { store } from '../../shell/store'
 import { messageId } from '../../shell/text'
 import { changeSshHistory } from '../ssh-history'
 import { activeItem, focusAtDesk, selectTerminal, workViewShown } from '../terminals'
@@ -26,8 +28,12 @@ export async function connectTerminal(
   async function connect(): Promise<void> {
     const tmux = target && resolveTarget(target, messageId)
     const item = await openChannel(profileId, { tmux, replacedId })
-    if (needsTrust(item))
+    if (needsTrust(item)) {
+      // The person may have gone on, and be filling in a form.
+      if (store.appView !== 'terminal' || $<HTMLDialogElement>('modal').open)
+        throw new Error('服务器指纹待确认，请重新连接')
       return askToTrust(profileId, item, () => connectTerminal(profileId, target, historyId, replacedId))
+    }
     if (!item) return
     const { id, number, tmuxTarget = '' } = item
     changeSshHistory(row => row.id === historyId, { id, profileId, number, at: Date.now(), tmuxTarget })

@@ -1,5 +1,6 @@
 import type { WindowsCliTarget } from '../../shell/bridge'
 import { errorText } from '../../shell/errors'
+import { $ } from '../../shell/frame/elements'
 import { activeServerProfile } from '../../shell/host'
 import { route } from '../../shell/route'
 import { refreshSessions } from '../../shell/sync/sessions'
@@ -55,6 +56,8 @@ async function connectWorkView(opening: Opening, entrance: Entrance): Promise<vo
     const latest = shownOpening()
     const shown = latest?.sid === sid ? latest : undefined
     if (needsTrust(item)) {
+      // A page that the person has opened meanwhile stays.
+      if (shown && $<HTMLDialogElement>('modal').open) throw new Error('服务器指纹待确认')
       if (shown) askToTrust(activeServerProfile, item, () => connectTrusted(shown, entrance), sid)
       return
     }

@@ -23,6 +23,12 @@ test('while the agent works, an empty composer stops it and a written one queues
   await app.waitFor(() => offers() === '#send')
   host.change('s1', { status: 'running', turn_id: 'next' })
   await app.waitFor(() => offers() === '#stop')
+
+  host.change('s1', { status: 'running', turn_id: 'after next', title: '下一轮' })
+  app.find('#stop').click() // before the page can have heard of it
+  await app.sees('任务已经结束或切换', '#toast')
+  assert.equal(host.session('s1').state.status, 'running')
+  await app.sees('下一轮', '#title')
   await app.tap('#stop')
   await app.waitFor(() => offers() === '#send')
   assert.match(app.text('#activity'), /^已中断\s+已用时 \d+秒$/)

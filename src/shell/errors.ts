@@ -18,6 +18,9 @@ export class RequestError extends Error {
   }
 }
 
+/** What a changed turn means for a queued message. */
+export const turnChanged = '当前任务轮次已变化，消息已保留在原队列中，等待发送'
+
 /** Raw words of the connector, the native part and the network, as the user should read them. */
 export function userErrorMessage(message?: unknown): string {
   const words = typeof message === 'object' && message ? JSON.stringify(message) : String(message ?? '')
@@ -26,9 +29,7 @@ export function userErrorMessage(message?: unknown): string {
   if (/unexpected end of stream|connection reset|broken pipe|socket closed|ECONNRESET/i.test(plain)) {
     return '服务器连接暂时中断'
   }
-  if (/expected active turn id|Current turn changed/.test(plain)) {
-    return '当前任务轮次已变化，消息已保留在原队列中，等待发送'
-  }
+  if (/expected active turn id|Current turn changed/.test(plain)) return turnChanged
   return plain
 }
 

@@ -1,4 +1,4 @@
-import { errorText } from '../../shell/errors'
+import { errorText, turnChanged } from '../../shell/errors'
 import { isComposing } from '../../shell/frame/composing'
 import { $ } from '../../shell/frame/elements'
 import { toast } from '../../shell/frame/notices'
@@ -125,16 +125,25 @@ const stopPause = 5_000
 export const isStopping = () => stopping === openTurn()
 
 async function interrupt(): Promise<void> {
-  const sid = store.current?.id
-  if (!sid) return
+  const { current } = store
+  if (!current) return
   const turn = openTurn()
   stopping = turn
   hooks.renderHeader?.()
-  const asked = api(route`/sessions/${sid}/interrupt`, {}).then(
+  const asked = interruptTurn(current).then(
     () => toast('已请求中断'),
     error => toast(errorText(error)),
   )
   await Promise.race([asked, pause(stopPause)])
   if (stopping === turn) stopping = ''
   hooks.renderHeader?.()
+}
+
+/** Ends the turn that a session's record names, and never the next one: the request may arrive late. */
+export async function interruptTurn({ id, turn_id }: SessionState): Promise<void> {
+  try {
+    await api(route`/sessions/${id}/interrupt`, { expectedTurnId: turn_id })
+  } catch (error) {
+    throw errorText(error) === turnChanged ? new Error('任务已经结束或切换', { cause: error }) : error
+  }
 }

@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { interruptTurn } from '../../conversation/composer/send'
 import { isBusy } from '../../conversation/messages/conversation-rows'
 import { closeModal, openPage, type Page } from '../../shell/frame/dialog'
 import { toast } from '../../shell/frame/notices'
@@ -9,7 +10,6 @@ import { route } from '../../shell/route'
 import { isClaude, isRunning, store } from '../../shell/store'
 import { catchUpLists, selectSession } from '../../shell/sync/sessions'
 import { copyText } from '../../shell/text'
-import { api } from '../../shell/transport'
 import type { SessionState } from '../../shell/types'
 import { confirmDeleteSession } from '../deletion'
 import { drawMenu, type MenuEntry } from '../menu'
@@ -31,7 +31,6 @@ export function sessionMenu(sid: string): void {
   const session = store.current?.id === sid ? store.current : listed
   const page = openPage('session-menu', session.title)
   const { mode, note } = sessionRuntimeLabels(session)
-  const interrupt = () => api(route`/sessions/${sid}/interrupt`, { expectedTurnId: session.turn_id })
   const entries: MenuEntry[] = [
     {
       id: 'menu-interrupt',
@@ -39,7 +38,7 @@ export function sessionMenu(sid: string): void {
       text: '停止当前任务',
       danger: true,
       disabled: !session.turn_id || !isRunning(session.status),
-      ...hostAction(page, interrupt),
+      ...hostAction(page, () => interruptTurn(session)),
     },
     ...conversationEntries(page, session),
     ...runtimeEntries(page, session),

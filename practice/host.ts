@@ -25,8 +25,8 @@ export interface PracticeHost {
   holds(call: string): boolean
   /** Answers the next such call later. */
   delay(call: string, ms: number): void
-  /** Refuses the next such call (or the next `times`) and does nothing of it. */
-  fail(call: string, status: number, detail?: string, times?: number): void
+  /** Refuses the next such call (or the next `times`) and does nothing of it. Bytes are a website's page. */
+  fail(call: string, status: number, detail?: string | Uint8Array, times?: number): void
   /** Answers the next such call with this, and does nothing of it. */
   answer(call: string, body: object): void
   /** Does what the next such call asks; the reply gets lost on the way. */
@@ -130,7 +130,8 @@ export function startHost(options: ConnectorOptions = {}): PracticeHost {
       faults.push({ call, times: 1, reply: signal => pause(ms, signal) })
     },
     fail(call, status, detail, times = 1) {
-      faults.push({ call, times, refusal: { status, body: { detail } } })
+      const body = detail instanceof Uint8Array ? detail : { detail }
+      faults.push({ call, times, refusal: { status, body } })
     },
     answer(call, body) {
       faults.push({ call, times: 1, refusal: { status: 200, body } })

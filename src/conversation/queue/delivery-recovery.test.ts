@@ -31,13 +31,14 @@ test('a refused message holds back the next ones until the user takes it back', 
   assert.notInclude(app.text('#message-list'), '太长的消息')
 })
 
-test('a refused message can be sent again as it is', async () => {
+test('what a website has refused can be sent again as it is, and its login page refuses nothing', async () => {
   const host = startHost({ sessions: [{ id: 's1' }] })
   const app = await openApp(host, { session: 's1' })
-  host.fail('POST /sessions/s1/queue', 409, '会话正在恢复')
+  for (const status of [401, 413]) host.fail('POST /sessions/s1/queue', status, new Uint8Array())
   await app.send('继续')
 
-  await app.tap('.delivery-details')
+  await app.tap('提交被拒绝')
+  assert.include(app.text('#modal'), 'HTTP 413')
   await app.tap('重试提交')
   await app.waitFor(() => host.queuedTexts('s1').length, 'the message')
 

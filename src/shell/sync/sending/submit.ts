@@ -1,6 +1,7 @@
+import type { RequestError } from '../../errors'
 import { route } from '../../route'
 import { isWatching, store } from '../../store'
-import { api, failureStatus } from '../../transport'
+import { api } from '../../transport'
 import type { MessageBody, OutboxEntry, QueueReceipt, QueueStatus } from '../../types'
 import { unlessDead } from '../dead-request'
 import { recordsChanged } from '../records'
@@ -76,11 +77,21 @@ async function submitEntry(
   } catch (error) {
     const entry = entries.get(id)
     if (!attached() || !entry) return
-    const failure = { status: failureStatus(error), message: error instanceof Error ? error.message : '' }
+    const failure = { status: refusalStatus(error), message: error instanceof Error ? error.message : '' }
     const failed = afterFailure(entry, failure, performance.now())
     entries.set(id, failed)
     if (failed.state === 'rejected') store.pendingTurnTimes.delete(sid) // no turn will come of it
   }
+}
+
+/**
+ * Here a refusal counts whoever it comes from: a website between us and the host gives a page of its own, and would
+ * give it again. Only a 401 may be that of a network which lets everything through once somebody has logged in.
+ */
+function refusalStatus(error: unknown): number {
+  const { status, diagnostics } = (error ?? {}) as RequestError
+  const code = status ?? diagnostics?.status ?? 0
+  return code === 401 ? 0 : code
 }
 
 /** Submits what waits in every session. */

@@ -42,8 +42,8 @@ const cachePatience = 80
 /** Opens a group's page anew. Resolves once its snapshot is drawn, or has not come in time. */
 export async function showAgentGroup(gid: string): Promise<void> {
   const readSnapshot = () => cachedLate<GroupState & { id: string }>(snapshotKey(gid))
+  groups.chat?.end() // first: it may be this group, with its latest copy
   const stored = readSnapshot()
-  groups.chat?.end()
   const abort = new AbortController()
   const { signal } = abort
   let held: ChatWindow | undefined

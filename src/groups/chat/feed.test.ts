@@ -26,6 +26,7 @@ test('the reader keeps their place through older and newer rows, and a silent ho
   const top = first.getBoundingClientRect().top
   release()
   await app.waitFor(() => rows(app).length === 100)
+  app.window.requestIdleCallback = () => 0 // a busy device saves nothing by the way
   post(host.world, group, group.members[0], { text: '消息 121' })
   syncNow(app)
   await app.waitFor(() => numbers(app).at(-1) === 121 && !numbers(app).includes(0), 'all texts')

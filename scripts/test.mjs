@@ -7,9 +7,12 @@ const steps = [
   'npx --no-install tsc -b',
   'npx --no-install biome check',
   'npx --no-install vite build --logLevel warn',
-  'npx --no-install vitest run',
+  'node node_modules/vitest/vitest.mjs run', // npx would leave it running when it is ended
   'python3 -B src/servers/provisioning/run_tests.py',
 ]
+
+/** No step takes so long, however busy the machine is. One that does stands still: a page may wait for ever. */
+const minutes = 45
 
 /** Debian's packages, where we may install them. */
 function install(programs) {
@@ -39,9 +42,11 @@ for (const [name, { packages }] of missing()) {
 if (process.exitCode) process.exit()
 
 for (const step of steps) {
-  const code = run(step)
+  const begun = performance.now()
+  const code = run(step, { timeout: minutes * 60_000 })
   if (code) {
-    console.error(`Failed: ${step}`)
+    const late = performance.now() - begun >= minutes * 60_000
+    console.error(late ? `Ended after ${minutes} minutes: ${step}` : `Failed: ${step}`)
     process.exit(code)
   }
 }

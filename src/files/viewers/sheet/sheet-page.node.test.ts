@@ -98,10 +98,10 @@ test('dates that a workbook only names by a number are written as here, the othe
     '45356.5元',
   ])
 
-  const old = written({ A1: { t: 'n', v: day, z: '0' } }, 'biff8')
+  const old = written({ A1: { t: 'n', v: day, z: '0' }, B1: { t: 'n', v: 1.5, z: '▲￥0.00元' } }, 'biff8')
   const format = (id: number) => [0xe0, 0, 20, 0, 0, 0, id, 0]
   patch(old, format(1), format(31))
-  assert.deepEqual(firstRow(readWorkbook(old)), ['2024年3月5日'])
+  assert.deepEqual(firstRow(readWorkbook(old)), ['2024年3月5日', '▲￥1.50元'])
 })
 
 test('a workbook of Excel 95 is read in its own code page', () => {
@@ -112,6 +112,18 @@ test('a workbook of Excel 95 is read in its own code page', () => {
   patch(file, codes('text'), [0xd6, 0xd0, 0xce, 0xc4])
   const book = readWorkbook(file)
   assert.deepEqual([book.SheetNames, firstRow(book)], [['表格'], ['中文']])
+})
+
+test('an archive that would unpack to more than 512 MB is refused at once', () => {
+  const file = zipSync({ 'xl/workbook.xml': new Uint8Array(1) }, { level: 0 })
+  const view = new DataView(file.buffer)
+  const directory = view.getUint32(file.length - 6, true)
+  view.setUint32(directory + 24, 513 * 2 ** 20, true)
+  try {
+    assert.fail(`read ${readWorkbook(file).SheetNames}`)
+  } catch (error) {
+    assert.equal(workbookFailure(error), '文件无法预览：解压后超过 512 MB')
+  }
 })
 
 test('a text is no workbook, and a protected one is told as such', () => {

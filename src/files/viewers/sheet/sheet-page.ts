@@ -1,4 +1,5 @@
 import { type CellObject, utils, type WorkBook, type WorkSheet } from '@e965/xlsx'
+import { formatted } from './number-format'
 import { readOld, readZipped } from './sheet-formats'
 import { type SheetPage, type SheetPlace, sheetPageColumns, sheetPageRows } from './sheet-messages'
 
@@ -25,6 +26,7 @@ export function readWorkbook(bytes: Uint8Array): WorkBook {
     sheetRows: sheetRowLimit + 1, // the one too many tells that there are more
     sheetStubs: isZip, // else formulas without a stored result are left out; in old files it erases values
     cellFormula: true,
+    cellNF: true,
     cellHTML: false,
     cellStyles: false,
     bookVBA: false,
@@ -45,6 +47,7 @@ export function sheetPage(book: WorkBook, place: SheetPlace): SheetPage {
   const columns = Math.min(columnLimit, last.c + 1)
   const row = within(place.row, rows)
   const column = within(place.column, columns)
+  const is1904 = Boolean(book.Workbook?.WBProps?.date1904)
   const pageColumns = stretch(column, sheetPageColumns, columns)
   const cells: (CellObject[] | undefined)[] = sheet['!data'] ?? [] // an empty row is missing
   const merges = (sheet['!merges'] ?? []).filter(
@@ -55,7 +58,7 @@ export function sheetPage(book: WorkBook, place: SheetPlace): SheetPage {
     column,
     rows,
     columns,
-    values: stretch(row, sheetPageRows, rows).map(r => pageColumns.map(c => cellText(cells[r]?.[c]))),
+    values: stretch(row, sheetPageRows, rows).map(r => pageColumns.map(c => cellText(cells[r]?.[c], is1904))),
     headings: pageColumns.map(c => utils.encode_col(c)),
     limited: last.r >= sheetRowLimit,
     merges: merges.slice(0, mostMerges),
@@ -65,6 +68,8 @@ export function sheetPage(book: WorkBook, place: SheetPlace): SheetPage {
 export function workbookFailure(error: unknown): string {
   const message = error instanceof Error ? error.message : String(error ?? '')
   if (/password|encrypt/i.test(message)) return '此工作簿已加密，请下载后使用支持密码的应用打开'
+  if (/too large/.test(message)) return '文件无法预览：解压后超过 512 MB'
+  if (/not a readable ZIP/.test(message)) return 'Excel 文件格式无效或已损坏'
   return message || '工作簿无法解析'
 }
 
@@ -73,7 +78,7 @@ function lastCell(sheet: WorkSheet): { r: number; c: number } {
   const last = utils.decode_range(sheet['!fullref'] ?? sheet['!ref'] ?? 'A1').e
   const cells: CellObject[][] = sheet['!data'] ?? []
   cells.forEach((row, r) => {
-    const c = row.findLastIndex(cell => cellText(cell))
+    const c = row.findLastIndex(cell => cell?.w ?? cell?.f ?? cell?.v)
     if (c >= 0) Object.assign(last, { r: Math.max(last.r, r), c: Math.max(last.c, c) })
   })
   return last
@@ -85,10 +90,10 @@ const within = (wanted: number, count: number) => Math.max(0, Math.min(count - 1
 const stretch = (first: number, length: number, end: number) =>
   Array.from({ length: Math.min(length, end - first) }, (_, index) => first + index)
 
-function cellText(cell: CellObject | undefined): string {
+function cellText(cell: CellObject | undefined, is1904: boolean): string {
   if (!cell) return ''
-  const { t, w, v, f } = cell
-  const isStored = t !== 'z' && v !== undefined // a formula that was never calculated comes with a false 0
-  const text = w ?? (isStored ? utils.format_cell(cell) : f ? `=${f}` : '')
-  return String(text).slice(0, longestText)
+  const { t, w, v, f, z = 'General' } = cell
+  const isStored = (t === 'n' || t === 's') && v !== undefined // else a formula that was never calculated
+  const text = isStored ? formatted(v as number | string, String(z), is1904) : (w ?? (f ? `=${f}` : ''))
+  return text.slice(0, longestText)
 }

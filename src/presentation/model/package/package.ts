@@ -158,7 +158,10 @@ interface ZipEntry {
   data: Uint8Array
 }
 
-export function readZipEntries(bytes: Uint8Array): { entries: ZipEntry[] } {
+export function readZipEntries(
+  bytes: Uint8Array,
+  { largestXml = maxXmlPartSize } = {},
+): { entries: ZipEntry[] } {
   let total = 0
   let tooLarge = ''
   const files = attempt(() =>
@@ -166,7 +169,7 @@ export function readZipEntries(bytes: Uint8Array): { entries: ZipEntry[] } {
       filter: ({ name, originalSize }) => {
         total += originalSize
         if (total > maxUnpackedSize) tooLarge ||= 'package is too large: its parts exceed 512 MB'
-        if (originalSize > maxXmlPartSize && /\.(xml|rels|vml)$/i.test(name)) {
+        if (originalSize > largestXml && /\.(xml|rels|vml)$/i.test(name)) {
           tooLarge ||= `part "/${name}" is too large: it exceeds 32 MB`
         }
         return !tooLarge

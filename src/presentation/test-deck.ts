@@ -44,6 +44,8 @@ const declarations = [
   ['r', Namespaces.officeDocRels],
   ['c', Namespaces.chart],
   ['mc', Namespaces.mc],
+  ['a14', Namespaces.a14],
+  ['m', Namespaces.math],
 ]
   .map(([prefix, uri]) => `xmlns:${prefix}="${uri}"`)
   .join(' ')

@@ -153,6 +153,21 @@ test('content that we do not know is shown by its fallback, once, also in a grou
   assert.deepEqual(markup.match(/(?<=shape-name=")\w+/g), ['alone', 'member'])
 })
 
+test('an equation without a fallback is written in a line, with the text around it', () => {
+  const run = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`
+  const square = (letter: string) => `<m:sSup><m:e>${run(letter)}</m:e><m:sup>${run('2')}</m:sup></m:sSup>`
+  const root = `<m:rad><m:radPr/><m:deg/><m:e>${square('b')}${run('−1')}</m:e></m:rad>`
+  const fraction = `<m:f><m:num>${root}</m:num><m:den>${run('2')}</m:den></m:f>`
+  const text = `<a:bodyPr/><a:p><a:r><a:t>质能</a:t></a:r>
+    <a14:m><m:oMathPara><m:oMath>${run('𝐸=𝑚')}${square('𝑐')}${run('=')}${fraction}</m:oMath></m:oMathPara></a14:m></a:p>`
+  const shape = testShape({ text, box: [0, 0, 960, 96] })
+  const markup = draw({
+    slides: [`<mc:AlternateContent><mc:Choice Requires="a14">${shape}</mc:Choice></mc:AlternateContent>`],
+  })
+  assert.equal(markup.replace(/<[^>]+>/g, ''), '质能E=mc2=(√(b2−1))/2')
+  assert.equal(count(markup, 'baseline-shift="7.2">2</tspan>'), 2)
+})
+
 test('an image that a slide shows many times stands in it once, under an id that no other slide has', () => {
   const large = new Uint8Array(1_000_000)
   large.set(encodeUtf8('GIF89a'))

@@ -11,6 +11,7 @@ import {
   qname,
   type XmlElement,
 } from '../package/xml-tree'
+import { withWrittenEquations } from '../text/equations'
 import { isTrue, parseIntOrNull } from '../values'
 import type {
   LayoutSummary,
@@ -84,14 +85,26 @@ function collectShapes(tree: XmlElement, withMembers: boolean, into: ShapeSnapsh
 
 /**
  * What a shape tree or a group holds. Newer content, such as an equation, comes with a fallback for programs that
- * don't know it: its shapes stand in that place.
+ * don't know it: its shapes stand in that place. Some programs write none.
  */
 export function memberElements(tree: XmlElement | null): XmlElement[] {
-  return childElements(tree).flatMap(child =>
-    child.name.localName === 'AlternateContent' && child.name.namespaceURI === Namespaces.mc
-      ? memberElements(findChild(child, qname('mc', 'Fallback', Namespaces.mc)))
-      : child,
-  )
+  return childElements(tree).flatMap(child => {
+    const { localName, namespaceURI } = child.name
+    if (localName !== 'AlternateContent' || namespaceURI !== Namespaces.mc) return child
+    const older = memberElements(findChild(child, qname('mc', 'Fallback', Namespaces.mc)))
+    return older.length ? older : memberElements(readableChoice(child))
+  })
+}
+
+const readableChoices = new WeakMap<XmlElement, XmlElement>()
+
+/** Made once: shapes are told apart by their elements. */
+function readableChoice(alternatives: XmlElement): XmlElement | null {
+  const choice = findChild(alternatives, qname('mc', 'Choice', Namespaces.mc))
+  if (!choice) return null
+  let readable = readableChoices.get(choice)
+  if (!readable) readableChoices.set(choice, (readable = withWrittenEquations(choice)))
+  return readable
 }
 
 export function readSlideSummary(root: XmlElement): SlideSummary {

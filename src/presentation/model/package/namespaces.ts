@@ -12,6 +12,7 @@ export const Namespaces = {
   chartDrawing: `${ecma}/drawingml/2006/chartDrawing`,
   sml: `${ecma}/spreadsheetml/2006/main`,
   wml: `${ecma}/wordprocessingml/2006/main`,
+  math: `${ecma}/officeDocument/2006/math`,
   mc: `${ecma}/markup-compatibility/2006`,
   a14: `${office}/drawing/2010/main`,
   a15: `${office}/drawing/2012/main`,

@@ -4,6 +4,8 @@ import { profileKey, readPreference, writePreference } from '../host'
 import { pause } from '../pause'
 
 let database: Promise<IDBDatabase | null> | undefined
+/** The latest request for it, however long it takes. */
+let opening: Promise<IDBDatabase | null> | undefined
 /** A phone that hasn't opened the cache by then may never do so, and another tab may hold it for as long as it likes. */
 const patience = 3_000
 
@@ -14,10 +16,10 @@ export async function soon<T>(reading: Promise<T>, late?: (result: T) => void): 
   return inTime?.result ?? null
 }
 
-/** The cache of all servers; null where the device has none, and the app works from the host alone. */
+/** The cache of all servers; null where the device has none in time, and the app works from the host alone. */
 export function historyDatabase(): Promise<IDBDatabase | null> {
   if (globalThis.VantleShare) return Promise.resolve(null) // a guest's conversation stays in memory
-  database ??= openDatabase().then(db => {
+  database ??= soon(openDatabase()).then(db => {
     if (!db) database = undefined // the next call may be luckier
     return db
   })
@@ -25,8 +27,7 @@ export function historyDatabase(): Promise<IDBDatabase | null> {
 }
 
 function openDatabase(): Promise<IDBDatabase | null> {
-  return new Promise(resolve => {
-    setTimeout(resolve, patience, null)
+  opening = new Promise<IDBDatabase | null>(resolve => {
     try {
       const request = indexedDB.open('vantle-history', 2)
       request.onupgradeneeded = () => {
@@ -38,24 +39,29 @@ function openDatabase(): Promise<IDBDatabase | null> {
         const db = request.result
         db.onversionchange = () => db.close() // a later version of the app, in another tab, waits for it
         resolve(db)
+        database ??= Promise.resolve(db) // it came late, and serves from now on
       }
       request.onerror = () => resolve(null)
-      request.onblocked = () => resolve(null)
     } catch {
       resolve(null)
     }
   })
+  return opening
 }
 
-/** Runs one transaction. A failure gives null and is never thrown. */
+/**
+ * Runs one transaction. A failure gives null and is never thrown. A cache that takes long to open is one, unless
+ * somebody is `patient`.
+ */
 export async function transact<T>(
   mode: IDBTransactionMode,
   work: (cache: IDBObjectStore) => IDBRequest<T> | undefined,
+  patient = false,
 ): Promise<T | null> {
   // A browser may close the database under a page that rests: the second attempt opens it anew.
   for (let attempts = 0; attempts < 2; attempts++) {
     const opened = historyDatabase()
-    const db = await opened
+    const db = (await opened) ?? (patient && (await opening))
     if (!db) break
     try {
       return finished(db.transaction('cache', mode), work)
@@ -94,7 +100,7 @@ export async function cached(key: string, ...values: unknown[]): Promise<unknown
 
 /** Reads a value, however long the device takes: for whoever goes on without it meanwhile. */
 export function cachedLate<T>(key: string): Promise<T | null> {
-  return transact<T>('readonly', cache => cache.get(profileKey(key)))
+  return transact<T>('readonly', cache => cache.get(profileKey(key)), true)
 }
 
 /** The outboxes of the active server as they were stored, or that of one session, by session. However long it takes. */
@@ -102,23 +108,28 @@ export async function cachedOutboxes(sid?: string): Promise<Map<string, unknown>
   const prefix = profileKey('outbox:')
   const range = sid ? IDBKeyRange.only(prefix + sid) : IDBKeyRange.bound(prefix, `${prefix}\uffff`)
   let keys: IDBRequest<IDBValidKey[]> | undefined
-  const values = await transact('readonly', cache => {
+  const readAll = (cache: IDBObjectStore) => {
     keys = cache.getAllKeys(range)
     return cache.getAll(range)
-  })
+  }
+  const values = await transact('readonly', readAll, true)
   return new Map(values?.map((value, index) => [String(keys!.result[index]).slice(prefix.length), value]))
 }
 
-/** Replaces a value by what `change` makes of it, with no other tab's write in between. Null: it was not stored. */
+/**
+ * Replaces a value by what `change` makes of it, with no other tab's write in between, however long the device takes.
+ * Null: it was not stored.
+ */
 export async function changeCached<T>(key: string, change: (value: unknown) => T): Promise<T | null> {
   const share = globalThis.VantleShare
   if (share) return share.cache.set(key, change(share.cache.get(key))).get(key) as T
   let changed: T | null = null
-  const done = await transact('readwrite', cache => {
+  const replace = (cache: IDBObjectStore) => {
     const read = cache.get(profileKey(key))
     read.onsuccess = () => cache.put((changed = change(read.result)), profileKey(key))
     return cache.count(profileKey(key)) // any result tells the end from a failure
-  })
+  }
+  const done = await transact('readwrite', replace, true)
   return done === null ? null : changed
 }
 

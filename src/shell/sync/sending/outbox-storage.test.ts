@@ -66,9 +66,10 @@ test('what tabs leave unsent while the device is slow goes out after the next st
   const running = ['s1', 's2', 's3'].map(id => ({ id, status: 'running' as const }))
   const host = startHost({ sessions: running })
   const former = { messageId: 'm0', body: { text: 'D1', images: [] } } // as an earlier version has left it
+  // Whoever waits for the device has no patience at all.
   const hasten = (window: Window) => {
     const wait = window.setTimeout.bind(window)
-    const setTimeout = (work: () => void, ms: number) => wait(work, ms === 3_000 ? 30 : ms)
+    const setTimeout = (work: () => void, ms: number) => wait(work, ms === 3_000 ? 0 : ms)
     Object.assign(window, { setTimeout })
   }
   const stored = { 'outbox:s3': [['m0', former]] }

@@ -97,6 +97,7 @@ export function newSession(
     (made, wanted) =>
       made.project_id === wanted.project_id &&
       made.title === wanted.title &&
+      (made.agent ?? 'codex') === wanted.agent &&
       (made.claude_agent ?? '') === (wanted.claude_agent ?? ''),
   )
   const create = async () => {

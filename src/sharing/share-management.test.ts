@@ -4,6 +4,7 @@ import { callHost, seedShare } from '../../practice/harness/shares'
 import { type PracticeHost, startHost } from '../../practice/host'
 import { practiceNative } from '../../practice/native'
 import { type App, openApp } from '../../practice/open-app'
+import { capabilitiesOf } from './share-capabilities'
 
 const wide = { session: 's1', width: 1280 }
 const kept = '令牌已保存在本机'
@@ -100,6 +101,29 @@ test('a share from its creation to its deletion', async () => {
   await app.sees('服务器连接暂时中断', '#form-error')
   await app.tap('确认删除共享')
   await app.sees('暂无共享')
+})
+
+test('a share that another device has made in the same minute is not handed out as one’s own', async () => {
+  const host = startHost({ sessions: [{ id: 's1' }] })
+  const app = await openApp(host, wide)
+  await openSharing(app)
+  await app.tap('#share-create')
+  await app.choose('权限', '只读')
+  const wanted = { role: 'view' as const, capabilities: capabilitiesOf() }
+  const entered = seedShare(host, 's1', wanted)
+  await callHost(host, `POST /share/${entered.id}/join`, { token: entered.token, name: '小周' })
+  seedShare(host, 's1', { ...wanted, role: 'collaborate' })
+  seedShare(host, 's1', { ...wanted, expires_hours: 720 })
+  seedShare(host, 's1', { ...wanted, capabilities: capabilitiesOf({ permission_settings: true }) })
+  const tokens = () => [...host.world.shares.values()].map(({ token }) => token)
+  const theirs = tokens()
+
+  host.fail('POST /sessions/s1/shares', 503, '服务器繁忙')
+  await app.tap('#share-submit')
+  await app.sees('服务器繁忙', '#form-error')
+  await app.tap('#share-submit')
+  await app.sees('共享已创建', '#modal')
+  assert.deepEqual(tokens().slice(0, -1), theirs)
 })
 
 test('a token is kept although its page was closed before the reply, until it is renewed elsewhere', async () => {

@@ -58,11 +58,24 @@ export function shareCreation({ sid, shares: listed }: SessionSharing) {
     return created
   }
   const create = repeatableSave(post, async () => {
-    const { shares } = await readSharing(sid)
-    const made = shares.filter(({ id }) => !listed.some(share => share.id === id))
+    const { shares, maxControllers } = await readSharing(sid)
+    // Another device may have made one that looks alike. Whoever has let somebody in has the token.
+    const made = shares.filter(
+      ({ id, revoked, participants }) =>
+        !(revoked || participants.length || listed.some(share => share.id === id)),
+    )
     return made.map(share => ({
-      // Another device may have made one of the usual name before.
-      is: ({ name, expires_hours }) => name === share.name && share.expires - expires_hours * 3_600 >= begun,
+      is({ name, role, expires_hours, max_controllers, capabilities }) {
+        const created = share.expires - expires_hours * 3_600
+        return (
+          share.name === name &&
+          share.role === role &&
+          created >= begun &&
+          created <= hostNow() / 1_000 + clockError &&
+          maxControllers === max_controllers &&
+          JSON.stringify(capabilitiesOf(share.capabilities)) === JSON.stringify(capabilities)
+        )
+      },
       base: share.id,
       get reply() {
         return issueToken(share.id).then(issued => ({ ...share, ...issued }))

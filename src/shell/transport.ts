@@ -16,10 +16,16 @@ export function failureStatus(error: unknown): number {
   return status ?? diagnostics?.status ?? 0
 }
 
-/** The host has refused a request, and done nothing of it. After any other failure it may have. */
-export function isRefusal(error: unknown): boolean {
+/** The host has refused a request, or never got it, and done nothing of it. After any other failure it may have. */
+export function hadNoEffect(error: unknown): boolean {
   const status = failureStatus(error)
-  return status >= 400 && status < 500 && status !== 408 && status !== 429
+  return neverLeft(error) || (status >= 400 && status < 500 && status !== 408 && status !== 429)
+}
+
+/** The native part has found no way to the host. A browser can't tell. */
+export function neverLeft(error: unknown): boolean {
+  const { diagnostics } = (error ?? {}) as RequestError
+  return ['dns', 'route', 'refused'].includes(diagnostics?.exception ?? '')
 }
 
 /** The native part can't get through until the user has done something, and its message says what. */

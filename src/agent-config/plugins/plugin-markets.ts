@@ -3,7 +3,7 @@ import { listOf } from '../../shell/border'
 import { choiceField, optionsOf, switchField, textField } from '../../shell/frame/fields'
 import { iconButton, note } from '../../shell/frame/parts'
 import { patiently, repeatableSave, unlessMade } from '../../shell/sync/repeatable'
-import { isRefusal } from '../../shell/transport'
+import { hadNoEffect } from '../../shell/transport'
 import { openConfigPage } from '../config-page'
 import { action, cards, codeField, inSteps, unread } from '../config-views'
 import { scopeLabels } from '../scopes'
@@ -91,7 +91,7 @@ export function showClaudeMarkets(back: () => void): void {
   const add = repeatableSave(
     (body: object, revision: string) =>
       page.ask<MarketResult>('market-add', { ...body, revision }).catch(error => {
-        lost ||= !isRefusal(error)
+        lost ||= !hadNoEffect(error)
         throw error
       }),
     async () => {

@@ -29,11 +29,14 @@ export function showGroupAdd(gid: string, back: Return): void {
   const first = pageLoad(page.signal, () => Promise.all([readCandidates(gid), readGroup(gid)]), draw)
   const candidates = () => found ?? first.value?.[0]
   const members = () => first.value?.[1].members ?? []
-  const make = makeOnce<NewMember, Pick<GroupMember, 'id' | 'name' | 'session_id'>>(
+  const make = makeOnce<NewMember, GroupMember>(
     members,
     async wanted => ({ ...(await addMember(gid, wanted)), name: wanted.name }),
     async () => (await readGroup(gid)).members,
-    (made, { name, session_id }) => made.name === name && (!session_id || made.session_id === session_id),
+    (made, { name, role, session_id, agent }) =>
+      made.name === name &&
+      (made.role ?? '').trim() === role.trim() &&
+      (session_id ? made.session_id === session_id : (made.agent ?? 'codex') === agent),
   )
 
   async function find(offset = 0): Promise<void> {

@@ -146,7 +146,9 @@ function projectForm(firstAgent: AgentKind, native: boolean, next: (project: Pro
     () => store.projects,
     async wanted => created(await api('/projects', wanted)),
     () => api('/projects'),
-    (made, wanted) => made.path === projectDestination(wanted.parent_path, wanted.name),
+    (made, wanted) =>
+      made.path === projectDestination(wanted.parent_path, wanted.name) &&
+      (made.agent ?? wanted.agent) === wanted.agent,
   )
 
   async function create(): Promise<ProjectRecord> {

@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { addSession } from '../../../practice/connector/world'
 import { bodiesOf, dialogClosed, openSessionMenu, textsOf } from '../../../practice/harness/navigation-steps'
 import { startHost } from '../../../practice/host'
 import { openApp } from '../../../practice/open-app'
@@ -48,6 +49,23 @@ test('the menu offers what fits the session', async () => {
     )
     assert.equal(shown.join(' '), entries, sid)
     assert.include(app.text('#modal'), words)
+    await app.tap('#close-modal')
+  }
+})
+
+test('a session that another device begins is not taken for the branch that never came about', async () => {
+  const sessions = [
+    { id: 's1', title: '登录' },
+    { id: 's2', title: 'New conversation' },
+  ]
+  const host = startHost({ sessions })
+  const app = await openApp(host, { session: 's1', width: 1280 })
+  for (const { id, title } of sessions) {
+    await openSessionMenu(app, id)
+    host.fail(`POST /sessions/${id}/fork`, 503, `服务器繁忙 ${id}`)
+    addSession(host.world, { id: `other-${id}`, title, agent: id === 's1' ? 'claude' : 'codex' })
+    await app.tap('#menu-fork')
+    await app.sees(`服务器繁忙 ${id}`, '#toast')
     await app.tap('#close-modal')
   }
 })

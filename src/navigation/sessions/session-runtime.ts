@@ -1,6 +1,7 @@
+import { untitled } from '../../conversation/composer/send'
 import { listOf } from '../../shell/border'
 import { route } from '../../shell/route'
-import { store } from '../../shell/store'
+import { isClaude, store } from '../../shell/store'
 import { makeOnce } from '../../shell/sync/repeatable'
 import { changeLists, created } from '../../shell/sync/sessions'
 import { api } from '../../shell/transport'
@@ -51,17 +52,27 @@ export async function changeRuntime(sid: string, action: 'restart' | 'tmux-stop'
   await api(route`/sessions/${sid}/${action}`, {})
 }
 
-/** For one opening of a page: makes a branch of a session, or a side chat. Of a branch, only its title tells whose it is. */
-export function sessionFork({ id, title }: Pick<SessionState, 'id' | 'title'>) {
+type Origin = Pick<SessionState, 'id'> & Partial<SessionState>
+
+/** For one opening of a page: makes a branch of a session, or a side chat. */
+export function sessionFork(origin: Origin) {
+  const { id } = origin
   const fork = makeOnce(
     () => store.sessions,
     async (body: { side: boolean }) => created(await api<SessionState>(route`/sessions/${id}/fork`, body)),
     () => api<SessionState[]>('/sessions'),
-    (row, { side }) => (side ? row.parent_id === id : !row.side_chat && `${row.title}`.includes(title)),
+    (row, { side }) => (side ? row.parent_id === id : mayBranchFrom(origin, row)),
   )
   return async (side: boolean): Promise<string> => {
     const session = await fork({ side })
     changeLists({ sessions: [session] })
     return session.id
   }
+}
+
+/** The host doesn't say where a branch comes from. Its title does, unless that is the one with which all begin. */
+function mayBranchFrom(origin: Origin, row: SessionState): boolean {
+  const { title = untitled, project_id } = origin
+  const alike = row.project_id === project_id && isClaude(row) === isClaude(origin) && !row.side_chat
+  return alike && title !== untitled && `${row.title}`.includes(title)
 }

@@ -39,7 +39,7 @@ function sideChatsPage(parent: string): void {
     void takeLists(store.projects, [...store.sessions.filter(({ id }) => !replaced.has(id)), ...sessions])
   }
 
-  const fork = sessionFork({ id: parent, title: '' })
+  const fork = sessionFork({ id: parent })
 
   function open(sid: string): Promise<void> {
     closeModal()

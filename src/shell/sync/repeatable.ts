@@ -1,5 +1,5 @@
 import { listOf } from '../border'
-import { isRefusal } from '../transport'
+import { hadNoEffect, neverLeft } from '../transport'
 import { unlessDead } from './dead-request'
 
 /** The limit of a change that takes long on the host, or waits for a person: that of its request alone. */
@@ -52,7 +52,7 @@ export function repeatableSave<Content, Base, Reply>(
       sent.length = 0
       return reply
     } catch (error) {
-      if (isRefusal(error)) sent.pop()
+      if (hadNoEffect(error)) sent.pop()
       throw error
     }
   }
@@ -60,7 +60,8 @@ export function repeatableSave<Content, Base, Reply>(
 
 /**
  * For a form that makes something new. After a lost reply another try would make a second one, or be refused for its
- * name: `list` tells whether it is there. `known` gives what there was before.
+ * name: `list` tells whether it is there. `known` gives what there was before. `is` compares all that was wished for:
+ * another device may be making something alike.
  */
 export function makeOnce<Wanted, Made extends { id: string }>(
   known: () => Pick<Made, 'id'>[],
@@ -80,7 +81,7 @@ export function makeOnce<Wanted, Made extends { id: string }>(
     if (!inDoubt) before = new Set(known().map(({ id }) => id))
     const send = () =>
       post(wanted).catch(async error => {
-        inDoubt ||= !isRefusal(error)
+        inDoubt ||= !hadNoEffect(error)
         const arrived = await made(wanted).catch(() => undefined)
         if (!arrived) throw error
         return arrived
@@ -93,7 +94,8 @@ export function makeOnce<Wanted, Made extends { id: string }>(
 
 /**
  * For a change that the host refuses to make twice, such as a deletion. After a failure `look` gives its outcome if
- * the host has made it, by this try or by one whose reply was lost.
+ * the host has made it, by this try or by one whose reply was lost. What never left needs no look: whatever is there,
+ * somebody else has made.
  */
 export function unlessMade<T>(
   change: Promise<T>,
@@ -101,6 +103,7 @@ export function unlessMade<T>(
   limit = unlessDead,
 ): Promise<T> {
   return limit(change).catch(async error => {
+    if (neverLeft(error)) throw error
     const outcome = await unlessDead(look()).catch(() => undefined)
     if (outcome === undefined) throw error
     return outcome

@@ -18,9 +18,11 @@ const lineCodes: [RegExp, LineCode][] = [
 /** An error of a socket, by its code: its words may name anything. */
 export function networkFailure(error: unknown): Failure {
   if (error instanceof Failure) return error
-  const code = String((error as NodeJS.ErrnoException | undefined)?.code)
+  const { code = '', syscall = '' } = (error ?? {}) as NodeJS.ErrnoException
   if (code.startsWith('HPE_')) return new Failure('对方不是 HTTP 服务，请核对地址和端口', 'response')
-  return lineFailure(lineCodes.find(([pattern]) => pattern.test(code))?.[1] ?? 'connection')
+  const found = lineCodes.find(([pattern]) => pattern.test(code))?.[1] ?? 'connection'
+  // A way that was lost later may have taken the request along: nobody may believe that it never left.
+  return lineFailure(found === 'route' && /^(read|write)$/.test(syscall) ? 'connection' : found)
 }
 
 /** `localAddress` is the address of this computer that the connection must come from. */

@@ -211,7 +211,9 @@ export function demonstration(world: World): void {
     }
     update(created, { completion_seq: 0 })
     created.ago = ago
-    for (const text of messages) take(world, created, world.id('message'), { text, images: [] })
+    // The same at each start: a page that has seen them would send unknown ones again.
+    for (const [at, text] of messages.entries())
+      take(world, created, `${id}-message-${at}`, { text, images: [] })
   }
 }
 

@@ -253,6 +253,10 @@ test('GitHub: an identity, one key for good, a block that leaves other hosts alo
   expect(github?.connection).toMatchObject({ ok: true, account: 'liming', port: 443 })
 })
 
+/** The script runs after something of Python's has been changed. */
+const pythonWith = (change: string) =>
+  `exec '${findPython()}' -c 'import sys; ${change}; exec(sys.stdin.read())'`
+
 function dockerHost() {
   const host = scratchHost()
   const file = host.write('shop/compose.yaml', 'services:\r\n  web: {}\r\n')
@@ -263,13 +267,20 @@ function dockerHost() {
     ps*) echo '${row.join('\t')}';;
     'compose ls'*) echo '${JSON.stringify([{ Name: 'shop', Status: 'running(1)', ConfigFiles: file }])}';;
     *--services) echo web; echo db;;
+    *'--format json') echo '{"services": {"web": {"depends_on": {"db": {}}}, "db": {}}}';;
   esac`
   host.standIn('docker', script)
+  host.standIn(
+    'python3',
+    pythonWith(
+      'import itertools, subprocess, time; time.sleep = str; time.monotonic = itertools.count().__next__',
+    ),
+  )
   return { host, file, script, docker: (body: object) => host.setup('docker', body) }
 }
 
 test('Docker does only known things to what it has listed itself', async () => {
-  const { host, file, docker } = dockerHost()
+  const { host, file, script, docker } = dockerHost()
   host.standIn('service')
   host.standIn('systemctl')
   const project = { operation: 'project', project: 'shop', target: 'shop', service: '' }
@@ -282,8 +293,10 @@ test('Docker does only known things to what it has listed itself', async () => {
   const refused = [
     { operation: 'container', target: 'c0ffee', verb: 'rm' },
     { operation: 'container', target: '--help', verb: 'stop' },
+    { operation: 'container', target: 'c0ffee', name: 'old', verb: 'stop' }, // renamed since
     { operation: 'daemon', target: 'docker', verb: 'disable' },
     { ...project, project: 'other', verb: 'stop' },
+    { ...project, files: ['/srv/other/compose.yaml'], verb: 'stop' }, // of another folder by now
     { ...project, service: '--volumes', verb: 'stop' },
     { ...project, service: 'web', verb: 'down' },
     { operation: 'prune' },
@@ -299,12 +312,18 @@ test('Docker does only known things to what it has listed itself', async () => {
     containers: [{ Service: 'web' }],
   })
   const started = `--env-file /srv/shop/a.env --env-file /srv/b.env --project-directory /srv/shop --file ${file}`
-  expect(host.calls(/^(?!docker (--version|info|ps|compose (ls|version)|.*--services))./)).toEqual([
+  expect(
+    host.calls(/^docker (?!--version|info|ps|inspect|compose (ls|version)|.*(--services|json)$)/),
+  ).toEqual([
     'docker restart c0ffee',
     `docker compose --project-name shop ${started} config --quiet`,
     `docker compose --project-name shop ${started} up --detach -- db`,
     'docker compose --project-name shop down',
   ])
+
+  host.standIn('docker', `[ $1 != info ] || exit 1\n${script}`)
+  const reply = await docker({ operation: 'daemon', target: 'docker', verb: 'start' })
+  expect(reply.error).toContain('Docker 服务未能启动')
 })
 
 test('a project is not deployed without the settings that it was started with', async () => {
@@ -351,6 +370,8 @@ test('what a stop has ended is started again, and a job that is done is not', as
       ps*) if [ -e ${folder}/ended ]; then ${rows('exited').join(';')}; else ${rows('running').join(';')}; fi;;
       *'shop stop') echo 'worker 12:00' >${folder}/ended;;
       events*) echo worker;;
+      *--services) echo worker;;
+      inspect*State.ExitCode*) ;;
       inspect*worker*) cat ${folder}/ended;;
       *) ${script.replace(/ ps\*.*/, '')};;
     esac`,
@@ -367,10 +388,42 @@ test('what a stop has ended is started again, and a job that is done is not', as
   expect((await driven('up')).at(-1)).toMatch(/up --detach$/)
 })
 
+test('a deploy keeps what was scaled, leaves out what the file has lost, and tells what has ended at once', async () => {
+  const { host, script, docker } = dockerHost()
+  const row = (id: string, service: string, folder = '/srv/shop') =>
+    [id, id, '', 'exited', '', '', 'shop', service, folder, '', 'False'].join('\t')
+  const withRows = (rows: string[], ends = '') =>
+    host.standIn(
+      'docker',
+      `case "$*" in
+        ps*) printf '%s\n' '${rows.join("' '")}';;
+        inspect*State.ExitCode*) printf '${ends}';;
+        inspect*) printf '%s 12:00\n' web1 web2 old;;
+        *) ${script};;
+      esac`,
+    )
+  const up = (service = '') => docker({ operation: 'project', project: 'shop', service, verb: 'up' })
+  const calls = () => host.calls(/ (up|start)\b/).map(call => call.replace(/.*(?= up)/, ''))
+  host.write('.local/share/vantle-agent/stopped-containers', 'web1 12:00\nold 12:00')
+
+  const own = [row('web1', 'web'), row('web2', 'web'), row('old', 'database')]
+  withRows(own)
+  expect(await up()).toMatchObject({ ok: true })
+  expect(calls()).toEqual([' up --detach --scale web=2', 'docker start web1'])
+  expect(await up('db')).toMatchObject({ ok: true })
+  expect(calls()).toEqual([' up --detach -- db'])
+
+  withRows(own, 'web1 13:00\t1 0\t/web1\nweb2 12:00\t1 0\t/web2\n')
+  expect(await up('web')).toMatchObject({ ok: false, error: 'web1 启动后随即退出，请查看容器日志' })
+  withRows([...own, row('other', 'web', '/home/shop')])
+  calls()
+  expect((await up()).message).toContain('/home/shop、/srv/shop')
+  expect(calls()).toEqual(['docker start old web1']) // as they were
+})
+
 test('an ordinary user goes through sudo where it must be, and is refused without it', async () => {
   const { host, script, docker } = dockerHost()
-  const asUser = 'import os, sys; os.geteuid = lambda: 1000; exec(sys.stdin.read())'
-  host.standIn('python3', `exec '${findPython()}' -c '${asUser}'`)
+  host.standIn('python3', pythonWith('import os; os.geteuid = lambda: 1000'))
   host.standIn('docker', `[ "$SUDO" ] || [ $1 = --version ] || exit 1\n${script}`)
   host.standIn('sudo', 'shift; [ $1 = true ] || SUDO=1 exec "$@"')
   host.standIn('dnf')

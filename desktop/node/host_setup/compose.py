@@ -12,6 +12,9 @@ COMPOSE_FILE_LIMIT = 1024 * 1024
 def compose_manage(docker, operation, body):
     project = next((row for row in compose_projects(docker) if row['Name'] == body.get('project')), None)
     require(project, '编排不存在，请刷新 Docker 状态')
+    # Another folder's may have taken the name since.
+    shown = body.get('files')
+    require(shown is None or set(shown) == set(compose_files(project)), '编排已变化，请刷新 Docker 状态')
     if operation == 'project-detail':
         return {'ok': True, 'composeDetail': compose_detail(docker, project)}
     if operation == 'project':
@@ -36,6 +39,7 @@ def drive_project(docker, project, body):
     require(not service or service in compose_detail(docker, project)['services'], '此编排没有这个服务')
     named = [service] if service else []
     reply = {'ok': True}
+    before = last_ends(docker, project_containers(docker, project))
     if verb == 'up':
         reply['message'] = deploy_project(docker, project, named)
     elif verb == 'stop':
@@ -44,6 +48,9 @@ def drive_project(docker, project, body):
     else:
         at_work = named if service or verb == 'down' else services_at_work(docker, project)
         docker.run(compose_by_name(project, verb, at_work), 900)
+    if verb in ('up', 'restart'):
+        own = [row for row in project_containers(docker, project) if not service or row['Service'] == service]
+        reply.update(failure_after_start(docker, own, before))
     reply['docker'] = docker.report()
     if verb != 'down':
         reply['composeDetail'] = compose_detail(docker, project)
@@ -59,7 +66,7 @@ def deploy_project(docker, project, named):
         os.environ['PWD'] = containers[0]['Folder']  # a file may ask for it, and that is where the user stood
     words = compose_words(project, containers)
     check = attempt(docker.command + words + ['config', '--quiet'], 60)
-    missing = missing_settings(check.errors, containers)
+    missing = several_folders(containers) or missing_settings(check.errors, containers)
     if missing:
         own = [row['ID'] for row in containers if row['Service'] in named and row['OneOff'] != 'True']
         require(own or not named, f'没有部署，此服务还没有容器。{missing}')
@@ -67,11 +74,37 @@ def deploy_project(docker, project, named):
             return f'没有重新部署，只按原样启动了现有容器。{missing}'
         return f'没有重新部署，现有容器保持原样。{missing}'
     require(check.code == 0, f'没有部署，Compose 文件未通过检查：{last_line(check.errors)[:300]}')
-    docker.run(words + ['up', '--detach'] + service_words(named), 900)
+    services = json.loads(docker.run(words + ['config', '--format', 'json'], 60, True))['services']
+    docker.run(words + ['up', '--detach'] + scale_words(services, containers, named) + service_words(named), 900)
     if not named:
-        # Compose leaves those of a profile alone, unless the profile is named again.
-        start_containers(docker, stopped_containers(docker, project_containers(docker, project)))
+        # Compose leaves those of a profile alone, unless the profile is named again. What the file no longer has stays
+        # as it is: a database that got another name would run twice on its data.
+        whole = words + ['--profile', '*', 'config', '--no-interpolate', '--services']
+        declared = list(services) + attempt(docker.command + whole, 60).output.split()
+        rows = [row for row in project_containers(docker, project) if row['Service'] in declared]
+        start_containers(docker, stopped_containers(docker, rows))
     return ''
+
+
+def several_folders(containers):
+    """Compose takes folders of one name for one project. Deployed together, one would get the other's data."""
+    folders = sorted({row['Folder'] for row in containers})
+    return f'几个文件夹共用这个编排名：{"、".join(folders)}。请在服务器上分别部署' if len(folders) > 1 else ''
+
+
+def scale_words(services, containers, named):
+    """As many of each as there are, where the file names no number: Compose would remove all but one. It takes them
+    only for what it is to start."""
+    meant = list(named or services)
+    for name in meant:
+        meant += [other for other in services.get(name, {}).get('depends_on') or [] if other not in meant]
+    words = []
+    for name in meant:
+        service = services.get(name, {})
+        count = sum(row['Service'] == name and row['OneOff'] != 'True' for row in containers)
+        if count > 1 and 'scale' not in service and 'replicas' not in (service.get('deploy') or {}):
+            words += ['--scale', f'{name}={count}']
+    return words
 
 
 def services_at_work(docker, project):

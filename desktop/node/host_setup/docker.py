@@ -21,25 +21,30 @@ CONTAINER_COLUMNS = {
 
 def docker_manage(body):
     operation = body.get('operation') or 'list'
-    message = ''
+    message, failure = '', {}
     docker = Docker()
     if operation in ('project-detail', 'project', 'read', 'save'):
         return compose_manage(docker, operation, body)
     if operation == 'container':
         verb = checked_verb(body, 'start', 'stop', 'restart')
-        known = [row['ID'] for row in docker.containers()]
-        require(body.get('target') in known, '容器不存在，请刷新 Docker 状态')
+        container = next((row for row in docker.containers() if row['ID'] == body.get('target')), None)
+        require(container, '容器不存在，请刷新 Docker 状态')
+        require(body.get('name') in (None, container['Names']), '容器已改名，请刷新 Docker 状态')
         if verb == 'stop':
             message = stop_containers(docker, [verb, body['target']], f'container={body["target"]}')
         else:
+            before = last_ends(docker, [container])
             docker.run([verb, body['target']], 120)
+            failure = failure_after_start(docker, [container], before)
     elif operation == 'daemon':
         command = as_root(service_command(checked_verb(body, 'start', 'stop', 'restart')))
         if command[-3:-1] == ['systemctl', 'stop']:
             # Else the next question to Docker, our own report, would start it again.
             attempt(command[:-1] + ['docker.socket'])
         run(command, 180)
-        docker = Docker()
+        docker = Docker() if body['verb'] == 'stop' else awaited_docker()
+        if body['verb'] != 'stop' and not docker.status['daemon']:
+            failure = {'ok': False, 'error': 'Docker 服务未能启动，请查看服务器上的 Docker 日志'}
     elif operation == 'install':
         try:
             docker = complete_docker(docker)
@@ -48,7 +53,7 @@ def docker_manage(body):
             return {'ok': False, 'error': str(error), 'docker': Docker().report()}
     else:
         require(operation == 'list', 'Docker 操作无效')
-    return {'ok': True, 'message': message, 'docker': docker.report()}
+    return dict({'ok': True, 'message': message, 'docker': docker.report()}, **failure)
 
 
 def docker_status():
@@ -72,9 +77,9 @@ class Docker:
                 self.status.update(daemon=True, access=access)
                 return
 
-    def run(self, words, timeout=30):
+    def run(self, words, timeout=30, private_output=False):
         require(self.status['daemon'], 'Docker 服务离线或权限不足')
-        return run(self.command + words, timeout)
+        return run(self.command + words, timeout, private_output)
 
     def has_compose(self):
         return self.status['installed'] and attempt(self.command + ['compose', 'version'], 15).code == 0
@@ -133,7 +138,7 @@ def complete_docker(docker):
         install_docker()
     elif not docker.status['daemon']:
         run(as_root(service_command('start')), 180)
-    docker = Docker()
+    docker = awaited_docker()
     if not docker.has_compose():
         installer = package_installer()
         # Every system has its own name for it, and knows none of the others.

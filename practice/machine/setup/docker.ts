@@ -55,7 +55,8 @@ async function compose(run: Run, body: Extract<DockerBody, { project: string }>)
     return { ok: true, composeDetail: detail(records, project) }
   }
   if (body.operation === 'project') {
-    const { verb, service } = body
+    const { verb, service, files = [project.path] } = body
+    check(files.join() === project.path, '编排已变化，请刷新 Docker 状态')
     await run.command(`${command} ${verb} ${service}`.trim(), '', 1_200)
     if (verb === 'up') create(records, project, service)
     for (const container of containersOf(records, project)) {

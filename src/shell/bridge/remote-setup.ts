@@ -26,8 +26,17 @@ export type DockerBody =
   | { operation: 'project-detail'; project: string }
   | { operation: 'read'; project: string; path: string }
   | { operation: 'save'; project: string; path: string; revision: string; content: string }
-  | { operation: 'container' | 'daemon'; target: string; verb: ContainerVerb }
-  | { operation: 'project'; target: string; project: string; service: string; verb: ComposeVerb }
+  | { operation: 'daemon'; target: string; verb: ContainerVerb }
+  // What the row showed of its subject: where that differs by now, the host refuses.
+  | { operation: 'container'; target: string; name?: string; verb: ContainerVerb }
+  | {
+      operation: 'project'
+      target: string
+      project: string
+      files?: string[]
+      service: string
+      verb: ComposeVerb
+    }
 
 interface DeployFields {
   /** Of the connector that runs now. */

@@ -18,6 +18,7 @@ export function projectsView(state: ServerWorkspace, { projects, composeError = 
 }
 
 function projectRow(state: ServerWorkspace, { Name: project, Status, ConfigFiles }: ComposeProject) {
+  const files = ConfigFiles?.split(',').filter(Boolean)
   const open = () => runRemoteSetup(state, 'docker', { operation: 'project-detail', project })
   return html`<div class="row compose-project">
     <button class="row-button" type="button" ?disabled=${state.busy} @click=${open}>
@@ -26,7 +27,7 @@ function projectRow(state: ServerWorkspace, { Name: project, Status, ConfigFiles
         <b>${project}</b><small class="mono">${Status || '未知'}</small><small class="mono">${ConfigFiles}</small>
       </span>
     </button>
-    ${dockerControls(state, { operation: 'project', target: project })}
+    ${dockerControls(state, { operation: 'project', target: project, files })}
   </div>`
 }
 
@@ -48,14 +49,14 @@ function detailView(state: ServerWorkspace, { name: project, files, services, co
     return html`<div class="row compose-service" data-id=${service}>
       <i class="dot ${own.some(({ State }) => State === 'running') ? 'online' : 'muted'}"></i>
       <span class="words"><b>${service}</b><small class="mono">${lines.join(' / ') || '未创建容器'}</small></span>
-      ${dockerControls(state, { operation: 'project', target: project, service })}
+      ${dockerControls(state, { operation: 'project', target: project, files, service })}
     </div>`
   }
 
   return html`<div class="toolbar">
       ${iconButton({ name: 'toolbar-back', icon: 'arrow-left', title: '返回编排列表', click: close })}
       <b class="cut">${project}</b>
-      ${dockerControls(state, { operation: 'project', target: project })}
+      ${dockerControls(state, { operation: 'project', target: project, files })}
     </div>
     ${files.length ? html`<div class="sheet docker-rows">${files.map(fileRow)}</div>` : nothing}
     ${services.length ? html`<div class="sheet docker-rows">${services.map(serviceRow)}</div>` : nothing}`

@@ -21,19 +21,22 @@ interface Subject {
   target: string
   /** Of a project. Without it the whole project is meant. */
   service?: string
+  /** Those of the project that the row shows: another one may have taken its name since. */
+  files?: string[]
   /** What the user knows a container by. */
   name?: string
 }
 
 /** Starts, stops and restarts a container, a project, one of its services or Docker itself. */
 export function dockerControls(state: ServerWorkspace, subject: Subject, disabled = state.busy) {
-  const { operation, target, service = '', name } = subject
+  const { operation, target, service = '', files, name } = subject
   const offered: Verb[] = [operation === 'project' ? 'up' : 'start', 'stop', 'restart']
   if (operation === 'project' && !service) offered.push('down')
 
   function button(verb: Verb) {
     const [title, symbol] = verbs[verb]
-    const body = { operation, target, verb, ...(operation === 'project' && { project: target, service }) }
+    const own = operation === 'project' ? { project: target, files, service } : { name }
+    const body = { operation, target, verb, ...own }
     const run = () => runRemoteSetup(state, 'docker', body as DockerBody)
     // A container's id is shown as Docker shows it, by its first twelve digits.
     const shown = service || target.replace(/^([\da-f]{12})[\da-f]{52}$/, '$1')

@@ -21,6 +21,13 @@ test("a Compose draft outlasts leaving the page, and is saved with the file's ow
   )
   assert.deepEqual(running(), ['acme-web-1', 'acme-db-1', 'acme-worker-1'])
 
+  const { path } = project
+  project.path = '/srv/other/compose.yaml' // another folder's project has the name by now
+  await tapThrough(app, '[data-id="worker"] [title="停止"]', '#docker-confirm')
+  await app.sees('编排已变化，请刷新 Docker 状态', '#setup-error')
+  assert.lengthOf(running(), 3)
+  project.path = path
+
   await tapThrough(app, '[title="编辑 Compose 文件"]')
   await app.type('#compose-content', text) // typed and taken back
   await tapThrough(app, '关闭编辑器', '[title="编辑 Compose 文件"]')

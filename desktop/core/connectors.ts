@@ -50,31 +50,31 @@ export class Connectors {
     request.signal?.throwIfAborted()
     request.signal?.addEventListener('abort', stop)
     this.#running.add(running)
-    const work = async () => {
-      const reply = await this.#send(server, { ...request, signal })
+    const take = async (reply: HttpReply) => {
       if (reply.status < 200 || reply.status >= 300) throw await refusalOf(reply)
       return read(reply)
     }
     try {
       // A login that hangs is shared, and can't be given up: the wait for it can.
-      return await Promise.race([work(), aborted(signal)])
+      return await Promise.race([this.#send(server, { ...request, signal }, take), aborted(signal)])
     } finally {
       request.signal?.removeEventListener('abort', stop)
       this.#running.delete(running)
     }
   }
 
-  async #send(server: Server, request: HttpRequest): Promise<HttpReply> {
+  async #send<T>(server: Server, request: HttpRequest, take: (reply: HttpReply) => Promise<T>): Promise<T> {
     if (!server.apiUrl) throw new Failure('此服务器尚未配置连接服务，请先安装并连接', 'unconfigured')
     const address = isTunnel(server) ? `http://127.0.0.1:${server.agentPort}` : server.apiUrl
     const url = below(address, request.path)
     const token = this.#servers.unseal(server, server.secrets.token)
     const headers = { ...request.headers, ...(token && { Authorization: `Bearer ${token}` }) }
     const sent = { ...request, path: url.pathname + url.search, headers }
-    if (!isTunnel(server)) return this.#platform.request(url.origin, sent)
-    const machine = await this.#logins.shared(server)
-    request.signal?.throwIfAborted()
-    return machine.request(server.agentPort, sent)
+    if (!isTunnel(server)) return take(await this.#platform.request(url.origin, sent))
+    return this.#logins.shared(server, async machine => {
+      request.signal?.throwIfAborted()
+      return take(await machine.request(server.agentPort, sent))
+    })
   }
 }
 

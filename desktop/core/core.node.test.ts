@@ -127,8 +127,64 @@ test('a refused login rests until the server is saved or the user asks, so that 
   }
   assert.include((await page.call('serverProbe', 'a')).navigationError, '已暂停自动重试')
 
+  let refuse = () => {}
+  login.mockImplementationOnce(
+    () => new Promise((_, reject) => (refuse = () => reject(new Failure('', 'ssh-auth')))),
+  )
+  await page.save({ id: 'a', password: 'wrong' })
+  const early = page.call('sshTmux', 'a', 'list', '')
   await page.save({ id: 'a', password: 'right' })
   assert.equal((await page.call('serverProbe', 'a')).agent, 'online')
+  refuse()
+  await expect(early).rejects.toMatchObject({ code: 'ssh-auth' })
+})
+
+test('after a reconnect and after the last terminal the next login is new, and cuts nothing that runs', async () => {
+  const { core, page, machine, platform } = startCore({ id: 'a' })
+  const { login } = platform
+  const logins: string[] = []
+  platform.login = async asked => {
+    const made = await login(asked)
+    const number = logins.push('open') - 1
+    void made.closed.then(() => (logins[number] = 'closed'))
+    return made
+  }
+  const lookAround = () =>
+    Promise.all([
+      page.call('sshTmux', 'a', 'list', ''),
+      page.call('sshFiles', 'a', { action: 'list', path: '.' }),
+      page.call('requestForProfile', 'a', 'GET', '/sessions', '{}'),
+    ])
+  const first = await page.terminal('a')
+  const forward = { id: '', name: '服务', remoteHost: '::1', remotePort: 80 }
+  const [rule] = (await page.call('portForward', 'a', 'save', forward)).rules
+  delete machine.setup.records.tools.codex
+  const release = machine.setup.hold()
+  const run = vi.spyOn(machine.setup, 'run')
+  const install = (asking = page) => asking.call('remoteSetup', 'a', 'install', { tool: 'codex' })
+  const installed = [install()]
+  await lookAround()
+  assert.deepEqual(logins, ['open'])
+
+  for (const _button of ['pressed', 'pressed again']) page.command('sshLogInAgain', 'a')
+  installed.push(install(corePage(core)))
+  await lookAround()
+  const second = await page.terminal('a')
+  assert.deepEqual(logins, ['open', 'open'])
+  page.command('sshClose', first.id)
+  await page.call('portForward', 'a', 'delete', { id: rule!.id })
+  assert.deepEqual(logins, ['open', 'open'])
+  release()
+  assert.isTrue((await Promise.all(installed)).every(({ ok }) => ok))
+  assert.lengthOf(run.mock.calls, 1)
+  assert.deepEqual(logins, ['closed', 'open'])
+
+  second.type('exit\r')
+  await expect.poll(() => second.info()?.state, patiently).toBe('disconnected')
+  await lookAround()
+  assert.deepEqual(logins, ['closed', 'closed', 'open'])
+  await page.call('remoteSetup', 'a', 'deploy', { update: false, forceSsh: true })
+  assert.deepEqual(logins, ['closed', 'closed', 'closed', 'open'])
 })
 
 test('a deletion that has stopped halfway says so, and where', async () => {

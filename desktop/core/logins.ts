@@ -30,11 +30,29 @@ const resting = () =>
 /** From 1 s up to 30 s. */
 export const retryDelay = (tries: number) => Math.min(30_000, 1_000 * 2 ** tries)
 
-/** One SSH login for each server, shared, and made again when it is needed. */
+/** A login that serves all who want something of its server. */
+interface SharedLogin {
+  profile: string
+  machine: Promise<Machine>
+  /** It has got through. */
+  ready: boolean
+  /** It takes nothing new. */
+  outdated: boolean
+  /** What runs on it. */
+  uses: number
+  terminals: number
+}
+
+/**
+ * One SSH login for each server, shared, and made again when it is needed. What a server has changed about a user, be it
+ * groups or an expired password, counts from the next login on: so that one follows when the user connects again, and
+ * after the last terminal. The former stays until all that runs on it has ended.
+ */
 export class Logins {
   #platform: Platform
   #servers: ServerStore
-  #shared = new Map<string, Promise<Machine>>()
+  /** Oldest first. */
+  #shared: SharedLogin[] = []
   /** The host key that each server has shown last. */
   #shown = new Map<string, string>()
   /** The servers that have refused the stored credentials. Each probe and poll would be one more wrong password. */
@@ -49,31 +67,49 @@ export class Logins {
       const moved = !after || !sameLogin(before, after)
       this.wake(before)
       if (moved) this.#shown.delete(before.id)
-      if (moved || (hasCredentials(before) && !hasCredentials(after))) this.#end(before.id)
+      for (const login of this.#shared.filter(({ profile }) => profile === before.id)) {
+        if (moved || (hasCredentials(before) && !hasCredentials(after))) this.#end(login)
+        // The old password may be under way, and about to be refused.
+        else if (credentialsOf(before) !== credentialsOf(after)) login.outdated = true
+      }
     })
   }
 
-  /** After a refusal it tries no more, until the server is saved or the user asks. */
-  shared(server: Server): Promise<Machine> {
-    const standing = this.#shared.get(server.id)
-    if (standing) return standing
-    if (this.#refused.has(server.id)) return Promise.reject(resting())
-    const login = this.fresh(server)
-    const forget = () => this.#shared.get(server.id) === login && this.#shared.delete(server.id)
-    this.#shared.set(server.id, login)
-    login.then(machine => machine.closed.then(forget), forget)
-    return login
-  }
-
-  /** The login that there is, if any. */
-  standing({ id }: Server): Promise<Machine> | undefined {
-    return this.#shared.get(id)
+  /**
+   * Does `work` on the server's login, which stays open for as long. After a refusal it tries no more, until the server
+   * is saved or the user asks.
+   */
+  async shared<T>(server: Server, work: (machine: Machine) => Promise<T>): Promise<T> {
+    const login = this.#current(server)
+    const release = this.#use(login)
+    try {
+      return await work(await login.machine)
+    } finally {
+      release()
+    }
   }
 
   /** As `shared`, for what the user has just asked for. */
-  asked(server: Server): Promise<Machine> {
+  asked<T>(server: Server, work: (machine: Machine) => Promise<T>): Promise<T> {
     this.wake(server)
-    return this.shared(server)
+    return this.shared(server, work)
+  }
+
+  /** The login that the next operation takes, if there is one. */
+  standing({ id }: Server): Promise<Machine> | undefined {
+    const login = this.#newest(id)
+    return login?.outdated ? undefined : login?.machine
+  }
+
+  /** The last login, if it is still there. An outdated one tells as well whether the server answers. */
+  latest({ id }: Server): Promise<Machine> | undefined {
+    return this.#newest(id)?.machine
+  }
+
+  /** What is asked of the server from now on goes over a new login. Several who want one at once share it. */
+  renew({ id }: Pick<Server, 'id'>): void {
+    const login = this.#newest(id)
+    if (login?.ready) login.outdated = true
   }
 
   /** Allows one more try. */
@@ -132,17 +168,96 @@ export class Logins {
   }
 
   close(): void {
-    for (const id of this.#shared.keys()) this.#end(id)
+    for (const login of this.#shared) this.#end(login)
   }
 
-  #end(id: string): void {
-    this.#shared.get(id)?.then(
+  #newest(id: string): SharedLogin | undefined {
+    return this.#shared.findLast(({ profile }) => profile === id)
+  }
+
+  #current(server: Server): SharedLogin {
+    const former = this.#newest(server.id)
+    if (former && !former.outdated) return former
+    if (this.#refused.has(server.id)) throw resting()
+    const login: SharedLogin = {
+      profile: server.id,
+      machine: this.fresh(server).then(machine => {
+        login.ready = true
+        return this.#counting(login, machine)
+      }),
+      ...{ ready: false, outdated: false, uses: 0, terminals: 0 },
+    }
+    const forget = () => void (this.#shared = this.#shared.filter(other => other !== login))
+    login.machine.then(machine => machine.closed.then(forget), forget)
+    this.#shared = [...this.#shared, login]
+    if (former) this.#endUnused(former)
+    return login
+  }
+
+  /** The returned function ends the use, once. */
+  #use(login: SharedLogin, terminals = 0): () => void {
+    const { profile } = login
+    login.uses++
+    login.terminals += terminals
+    let runs = true
+    return () => {
+      if (!runs) return
+      runs = false
+      login.uses--
+      login.terminals -= terminals
+      const hasTerminal = (other: SharedLogin) => other.profile === profile && other.terminals
+      if (terminals && !this.#shared.some(hasTerminal)) this.renew({ id: profile })
+      this.#endUnused(login)
+    }
+  }
+
+  /** Forwards and terminals outlive the call that opens them. */
+  #counting(login: SharedLogin, machine: Machine): Machine {
+    const lasting = <T>(terminals: number, open: (end: () => void) => Promise<T>): Promise<T> => {
+      const end = this.#use(login, terminals)
+      return open(end).catch(error => {
+        end()
+        throw error
+      })
+    }
+    return {
+      ...machine,
+      forward: (...place) => lasting(0, async end => closedWith(end, await machine.forward(...place))),
+      shell: options =>
+        lasting(1, async end => {
+          const ended = (exited: boolean) => {
+            end()
+            options.ended(exited)
+          }
+          return closedWith(end, await machine.shell({ ...options, ended }))
+        }),
+    }
+  }
+
+  /** The latest stays for the probes. */
+  #endUnused(login: SharedLogin): void {
+    if (!login.uses && login !== this.#newest(login.profile)) this.#end(login)
+  }
+
+  #end(login: SharedLogin): void {
+    this.#shared = this.#shared.filter(other => other !== login)
+    login.machine.then(
       machine => machine.close(),
       () => {}, // whoever has asked for it hears of that
     )
-    this.#shared.delete(id)
   }
 }
 
+const closedWith = <T extends { close(): void }>(end: () => void, opened: T): T => ({
+  ...opened,
+  close() {
+    opened.close()
+    end()
+  },
+})
+
 const hasCredentials = ({ secrets, keyId }: Server) =>
   Boolean(secrets.password || secrets.privateKey || keyId)
+
+const credentialsOf = ({ auth, keyId, secrets: { password, privateKey, passphrase } }: Server) =>
+  JSON.stringify([auth, keyId, password, privateKey, passphrase])

@@ -394,6 +394,8 @@ test('an upload and a download pass through the tunnel as they come, and a file 
     const arrived = once(arrivals, 'up')
     yield piece
     await arrived // never, if the first piece waited for the second
+    page.command('sshLogInAgain', id)
+    await page.call('sshTmux', id, 'list', '')
     yield piece
   }
   const form = { contentType: 'multipart/form-data', length: 2 * piece.length, body: body() }

@@ -150,6 +150,7 @@ test('after a reload every terminal is back with its text, once, and nothing is 
   await openShell(app, native)
   await app.tap('#terminal-reconnect') // the old one makes room for the new one
   await app.waitFor(() => machine.shells[3]!.closed)
+  assert.lengthOf(native.called('sshLogInAgain'), 1)
   await pickServer(app)
   await app.sees('最多同时打开 4 个终端，请先关闭一个', '#toast')
   assert.lengthOf(machine.shells, 5)

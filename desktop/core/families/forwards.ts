@@ -76,15 +76,16 @@ export function forwards({ servers, logins, platform, pages }: Ground): Family {
       run.retry = setTimeout(() => start(rule, run, tries + 1), retryDelay(tries))
     }
     try {
-      const machine = await logins.shared(servers.get(rule.profile))
-      if (!current()) return
-      if (await forbids(machine, rule)) throw lineFailure('forwarding')
-      if (!current()) return
-      const listener = await listen(machine, rule)
-      if (!current()) return listener.close()
-      Object.assign(run, { state: 'listening', error: '', listener })
-      lastPorts.set(rule.id, listener.port)
-      void machine.closed.then(() => current() && again('', 0))
+      await logins.shared(servers.get(rule.profile), async machine => {
+        if (!current()) return
+        if (await forbids(machine, rule)) throw lineFailure('forwarding')
+        if (!current()) return
+        const listener = await listen(machine, rule)
+        if (!current()) return listener.close()
+        Object.assign(run, { state: 'listening', error: '', listener })
+        lastPorts.set(rule.id, listener.port)
+        void machine.closed.then(() => current() && again('', 0))
+      })
     } catch (error) {
       if (!current()) return
       const { message, exception } = failureDetails(error)
@@ -149,11 +150,12 @@ export function forwards({ servers, logins, platform, pages }: Ground): Family {
     async test(server, { id }) {
       const rule = ruleOf(server, id)
       if (runs.get(rule.id)?.state !== 'listening') throw new Failure('请先开启转发，再检测目标服务')
-      const machine = await logins.shared(server)
       const target = `${rule.remoteHost}:${rule.remotePort}`
-      const message = await within(15_000, () => machine.reach(rule.remoteHost, rule.remotePort)).then(
-        () => `目标 ${target} 可以连接`,
-        error => `目标 ${target} 无法连接：${failureDetails(error).message}`,
+      const message = await logins.shared(server, machine =>
+        within(15_000, () => machine.reach(rule.remoteHost, rule.remotePort)).then(
+          () => `目标 ${target} 可以连接`,
+          error => `目标 ${target} 无法连接：${failureDetails(error).message}`,
+        ),
       )
       return { test: { message } }
     },

@@ -36,18 +36,20 @@ type Ask = (action: SetupAction, body: object, progress?: Progress) => Promise<M
 export function setup(ground: Ground): Family {
   const { servers, logins, connectors } = ground
   const rows = new TaskRows(ground)
-  const underWay = new WeakMap<Machine, Map<string, Promise<MachineReply>>>()
+  const underWay = new Map<string, Promise<MachineReply>>()
 
-  /** A reloaded page, or a second one, may ask for what a machine is already at: that gets one answer, and runs once. */
+  /**
+   * A reloaded page, or a second one, may ask for what a machine is already at, be it over a former login: that gets one
+   * answer, and runs once.
+   */
   function asking(server: Server, machine: Machine): Ask {
-    const calls = underWay.get(machine) ?? new Map<string, Promise<MachineReply>>()
-    underWay.set(machine, calls)
+    const { host, port, username, agentPort, wslDistribution } = server
     return (action, body, progress = () => {}) => {
-      const asked = { ...body, _agentPort: server.agentPort }
-      const key = JSON.stringify([action, asked])
+      const asked = { ...body, _agentPort: agentPort }
+      const key = JSON.stringify([host, port, username, wslDistribution, action, asked])
       const call =
-        calls.get(key) ?? machine.setup(action, asked, progress).finally(() => void calls.delete(key))
-      calls.set(key, call)
+        underWay.get(key) ?? machine.setup(action, asked, progress).finally(() => void underWay.delete(key))
+      underWay.set(key, call)
       return call
     }
   }
@@ -57,18 +59,22 @@ export function setup(ground: Ground): Family {
     const row = rows.begin(server, action)
     const progress: Progress = (percent, label) => rows.progress(row, percent, label)
     let begun = false
+    // The host may have let the user into a group, or have got a new password, since the last login.
+    if (action === 'deploy' && body.update === false) logins.renew(server)
     try {
-      const ask = asking(server, await logins.asked(server))
-      begun = true
-      let reply: RemoteSetupReply
-      if (action === 'install') reply = await install(ask, tools, 'tools' in body, progress)
-      else if (action === 'deploy') reply = await pair(server, await ask(action, body, progress), progress)
-      else reply = shown(await ask(action, body, progress))
+      return await logins.asked(server, async machine => {
+        const ask = asking(server, machine)
+        begun = true
+        let reply: RemoteSetupReply
+        if (action === 'install') reply = await install(ask, tools, 'tools' in body, progress)
+        else if (action === 'deploy') reply = await pair(server, await ask(action, body, progress), progress)
+        else reply = shown(await ask(action, body, progress))
 
-      const { ok, pending, managementCommandId, error = '', message = '', toolResults } = reply
-      if (pending && managementCommandId) rows.handOver(row, managementCommandId, message)
-      else rows.end(row, ok ? 'completed' : 'failed', String(ok ? message : error), toolResults)
-      return reply
+        const { ok, pending, managementCommandId, error = '', message = '', toolResults } = reply
+        if (pending && managementCommandId) rows.handOver(row, managementCommandId, message)
+        else rows.end(row, ok ? 'completed' : 'failed', String(ok ? message : error), toolResults)
+        return reply
+      })
     } catch (error) {
       // What was under way when the connection went may have been done or not.
       const status = error instanceof UntrustedHost ? 'needsTrust' : begun ? 'interrupted' : 'failed'
@@ -122,9 +128,11 @@ export function setup(ground: Ground): Family {
     return { ok: true }
   }
 
-  async function manage(server: Server, action: SetupAction, body: Fields): Promise<RemoteSetupReply> {
-    const ask = asking(server, await logins.shared(server))
-    return action === 'management-sync' ? sync(server, ask) : shown(await ask(action, body))
+  function manage(server: Server, action: SetupAction, body: Fields): Promise<RemoteSetupReply> {
+    return logins.shared(server, async machine => {
+      const ask = asking(server, machine)
+      return action === 'management-sync' ? sync(server, ask) : shown(await ask(action, body))
+    })
   }
 
   return {

@@ -24,9 +24,10 @@ export function sshFiles({ servers, logins }: Ground): Family {
       async sshFiles({ signal }, profile, json) {
         const request = fields(json)
         const [action, path] = [actionOf(actions, request.action), pathOf(request.path)]
-        const machine = await logins.asked(servers.get(profile))
-        const reply = action(machine.files, path, request, signal)
-        return action === actions.list || action === actions.read ? reply : reply.catch(doubtCutChange)
+        return logins.asked(servers.get(profile), ({ files }) => {
+          const reply = action(files, path, request, signal)
+          return action === actions.list || action === actions.read ? reply : reply.catch(doubtCutChange)
+        })
       },
     },
   }

@@ -5,7 +5,7 @@ import type { Family, Ground } from '../family'
 import { newId } from '../kept'
 import { needsUser, promptOf, retryDelay } from '../logins'
 import { Output } from '../output'
-import type { Shell, ShellOptions } from '../platform'
+import type { Machine, Shell, ShellOptions } from '../platform'
 import { sameLogin } from '../server-store'
 import { OutputFeed } from './output-feed'
 
@@ -14,6 +14,8 @@ interface Terminal {
   output: Output
   cli?: WindowsCliTarget
   shell?: Shell
+  /** The login that the shell runs on. */
+  machine?: Machine
   /** +1 whenever the shell is given up: what an earlier one still says, does not count. */
   line: number
   retry?: ReturnType<typeof setTimeout>
@@ -78,30 +80,31 @@ export function terminals({ servers, logins, pages, changed }: Ground): Family {
     return terminal.info
   }
 
-  async function startShell(terminal: Terminal, into: Pick<ShellOptions, 'tmux' | 'create'>): Promise<void> {
+  function startShell(terminal: Terminal, into: Pick<ShellOptions, 'tmux' | 'create'>): Promise<void> {
     const { info, cli, line } = terminal
     const current = () => terminal.line === line
-    const machine = await logins.shared(servers.get(info.profileId))
-    if (!current()) return
-    const { columns, rows } = info
-    const shell = await machine.shell({
-      ...{ columns, rows, cli, ...into },
-      output(text) {
-        if (!current()) return
-        terminal.output.append(text)
-        feed.wake()
-      },
-      ended(exited) {
-        if (!current()) return
-        if (exited) stop(terminal, 'disconnected')
-        else if (comesBack(terminal)) reconnect(terminal)
-        else stop(terminal, 'disconnected', 'SSH 连接已中断')
-      },
+    return logins.shared(servers.get(info.profileId), async machine => {
+      if (!current()) return
+      const { columns, rows } = info
+      const shell = await machine.shell({
+        ...{ columns, rows, cli, ...into },
+        output(text) {
+          if (!current()) return
+          terminal.output.append(text)
+          feed.wake()
+        },
+        ended(exited) {
+          if (!current()) return
+          if (exited) stop(terminal, 'disconnected')
+          else if (comesBack(terminal)) reconnect(terminal)
+          else stop(terminal, 'disconnected', 'SSH 连接已中断')
+        },
+      })
+      if (!current()) return shell.close()
+      Object.assign(terminal, { shell, machine })
+      if (info.columns !== columns || info.rows !== rows) shell.resize(info.columns, info.rows)
+      change(terminal, { state: 'connected', error: undefined })
     })
-    if (!current()) return shell.close()
-    terminal.shell = shell
-    if (info.columns !== columns || info.rows !== rows) shell.resize(info.columns, info.rows)
-    change(terminal, { state: 'connected', error: undefined })
   }
 
   function stop(terminal: Terminal, state: ChannelState, error?: string): void {
@@ -163,9 +166,8 @@ export function terminals({ servers, logins, pages, changed }: Ground): Family {
       },
 
       async sshLatency(_caller, channel) {
-        const { info } = terminalOf(channel)
-        if (info.state !== 'connected') throw new Failure('终端未连接', 'NotConnected')
-        const machine = await logins.shared(servers.get(info.profileId))
+        const { info, machine } = terminalOf(channel)
+        if (info.state !== 'connected' || !machine) throw new Failure('终端未连接', 'NotConnected')
         const began = performance.now()
         await machine.ping()
         return { ms: Math.round(performance.now() - began) }
@@ -186,6 +188,7 @@ export function terminals({ servers, logins, pages, changed }: Ground): Family {
         shell?.resize(columns, rows)
       },
       sshClose: (_page, channel) => close(terminalOf(channel)),
+      sshLogInAgain: (_page, profile) => logins.renew(servers.get(profile)),
       sshBindSession: (_page, channel, sid) => change(terminalOf(channel), { sessionId: sessionId(sid) }),
       sshBindTmux: (_page, channel, name) =>
         change(terminalOf(channel), { tmuxTarget: text(name, 'tmux 会话名称') }),

@@ -14,10 +14,12 @@ export function tmux({ servers, logins }: Ground): Family {
     calls: {
       sshTmux(_caller, profile, action, name) {
         const stopped = oneOf(action, '操作', ['list', 'stop']) === 'stop' && text(name, 'tmux 会话名称')
-        return logins.asked(servers.get(profile)).then(async machine => {
-          const missing = stopped ? !(await machine.stopTmux(stopped)) : undefined
-          return { ...(await list(machine)), missing }
-        }, promptOf)
+        return logins
+          .asked(servers.get(profile), async machine => {
+            const missing = stopped ? !(await machine.stopTmux(stopped)) : undefined
+            return { ...(await list(machine)), missing }
+          })
+          .catch(promptOf)
       },
     },
   }

@@ -97,6 +97,8 @@ export interface ChannelCommands {
   sshInput(channel: string, text: string): void
   sshResize(channel: string, columns: number, rows: number): void
   sshClose(channel: string): void
+  /** The next operation on this server logs in anew. Nothing that runs there ends. */
+  sshLogInAgain(profile: string): void
   sshBindSession(channel: string, sid: string): void
   sshBindTmux(channel: string, name: string): void
 }

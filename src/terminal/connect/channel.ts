@@ -75,6 +75,7 @@ export async function openChannel(
   { sessionId, cli, tmux, wanted = () => true, replacedId = '' }: ChannelOptions = {},
 ): Promise<TerminalItem | HostKeyPrompt | undefined> {
   const { createTerminal } = await loadEmulator()
+  if (replacedId) globalThis.Native?.sshLogInAgain?.(profileId)
   const { cols = 80, rows = 24 } = activeItem()?.term ?? {}
   const reply: SshChannelInfo | HostKeyPrompt = cli
     ? await nativeCall('sshConnectCli', profileId, cols, rows, JSON.stringify(cli))

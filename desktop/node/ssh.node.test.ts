@@ -1,4 +1,5 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
+import dns from 'node:dns'
 import { EventEmitter, once } from 'node:events'
 import * as fs from 'node:fs'
 import { createServer, type RequestListener } from 'node:http'
@@ -10,7 +11,7 @@ import ssh2 from 'ssh2'
 import { afterEach, assert, expect, onTestFinished, test, vi } from 'vitest'
 import { corePage, patiently } from '../../practice/harness/core-page'
 import { freePort, type SshdOptions, startOpenSsh, throwawayKey } from '../../practice/harness/node/openssh'
-import { findProgram } from '../../scripts/programs'
+import { findProgram, findPython } from '../../scripts/programs'
 import type { ProfileForm, SshChannelInfo, SshFileRequest, TmuxList } from '../../src/shell/bridge'
 import { attachCommand } from '../../src/terminal/connect/tmux-targets'
 import { createCore } from '../core/core'
@@ -99,6 +100,39 @@ test('all that a server lets ssh do works at the same time, and the rest says wh
       assert.isEmpty(page.get('sshSessions').filter(({ error }) => error))
     }),
   )
+})
+
+test('a far server has time to answer, also where its name has a second address', async () => {
+  const { page } = startCore()
+  // It has no room for a connection at first, so that the system knocks again after a second.
+  const far = spawn(findPython()!, [
+    '-c',
+    `if 1:
+      import socket
+      server = socket.create_server(('127.0.0.1', 0), backlog=0)
+      crowd = [socket.socket() for _ in range(4)]
+      for guest in crowd:
+        guest.setblocking(False)
+        guest.connect_ex(server.getsockname())
+      print(server.getsockname()[1], flush=True)
+      input()
+      while True: server.accept()`,
+  ])
+  onTestFinished(() => void far.kill())
+  const port = Number(await once(far.stdout, 'data'))
+  const addresses = [
+    { address: '127.0.0.1', family: 4 },
+    { address: '::1', family: 6 },
+  ]
+  const lookUp = (_name: string, _options: object, found: (error: null, all: object[]) => void) => {
+    found(null, addresses)
+    setImmediate(() => far.stdin.write('\n'))
+  }
+  const lookup = vi.spyOn(dns, 'lookup').mockImplementation(lookUp as typeof dns.lookup)
+  onTestFinished(() => lookup.mockRestore())
+  const id = await page.save({ host: 'far.invalid', port })
+  const { checks } = await page.call('serverDiagnose', id, 'ssh-address')
+  assert.deepInclude(checks[0], { state: 'passed' })
 })
 
 test('a login that only waits is given up after a minute', async () => {

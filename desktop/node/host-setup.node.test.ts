@@ -33,6 +33,7 @@ const tokenFile = '.local/share/vantle-agent/data/access-token'
 test('detect finds the tools where the login shell would, and its logs are short and hold no token', async () => {
   const host = scratchHost()
   host.write(tokenFile, 'very-secret\n')
+  host.write('json.py', 'raise SystemExit("a file of the user, and no module")')
   const nvm = join(host.folder, 'nvm')
   host.standIn('login', `echo 'Last login: today'; echo PATH=${nvm}; echo ${nvm}/python3`)
   host.standIn('node', 'echo v22.1.0', nvm)

@@ -88,7 +88,8 @@ async function carryOut(
     if (message.progress) progress(message.progress.percent, message.progress.label)
   })
   const script = program(host.windows, { ...body, action, _bundle })
-  const run = (python: string) => logged(host.exec, `${python} -`, script, listen)
+  // Without -I, a `json.py` in the home folder would run in place of the library's.
+  const run = (python: string) => logged(host.exec, `${python} -I -`, script, listen)
   let log = await run(host.windows ? 'python' : (host.python ?? python3))
   if (!host.windows && log.exitCode === 127) {
     host.python = await loginPython(host.exec)

@@ -132,9 +132,9 @@ def verify_connector_web(port, server_folder):
 def ensure_venv_pip(folder):
     python = venv_python(folder)
     if not python.exists():
-        run([sys.executable, '-m', 'venv', folder], 180)
-    if attempt([python, '-m', 'pip', '--version']).code != 0:
-        run([python, '-m', 'ensurepip', '--upgrade'], 180)
+        run([sys.executable, '-I', '-m', 'venv', folder], 180)
+    if attempt([python, '-I', '-m', 'pip', '--version']).code != 0:
+        run([python, '-I', '-m', 'ensurepip', '--upgrade'], 180)
 
 
 def venv_python(folder):

@@ -44,7 +44,8 @@ else
   fail 'Unsupported package manager; install Python 3.10+ with venv manually'
 fi
 
-python3 -c '
+# -I: a file in the home folder may have the name of a module.
+python3 -I -c '
 import json, sys, tempfile
 
 if sys.version_info < (3, 10):

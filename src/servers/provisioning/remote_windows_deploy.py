@@ -200,7 +200,7 @@ def windows_install_dependencies():
         ensure_venv_pip(ROOT / 'venv')
         quiet = ['--disable-pip-version-check', '--no-input', '--progress-bar', 'off']
         network = ['--timeout', '20', '--retries', '1']
-        pip = [windows_python(), '-m', 'pip']
+        pip = [windows_python(), '-I', '-m', 'pip']
         run([*pip, 'install', *quiet, *network, '-r', ROOT / 'requirements.lock'], 420)
     except SetupError:
         raise SetupError('连接服务的 Python 依赖安装失败或下载超时，尚未注册启动任务；'

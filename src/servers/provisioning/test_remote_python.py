@@ -19,6 +19,7 @@ class RemotePython(unittest.TestCase):
         self.temporary.mkdir()
         programs.mkdir()
         record.touch()
+        (folder / 'json.py').write_text('raise SystemExit("a file of the user, and no module")')
         (programs / 'env').symlink_to(shutil.which('env'))
 
         def stand_in(name, body):
@@ -37,10 +38,11 @@ class RemotePython(unittest.TestCase):
         elif sudo:
             stand_in('sudo', 'exit 1')
         # dash reads ahead. The padding puts the check beyond what it has read when the manager starts.
-        script = SCRIPT.replace('\npython3 -c', '\n' + '#\n' * 10000 + 'python3 -c')
+        script = SCRIPT.replace('\npython3 -I', '\n' + '#\n' * 10000 + 'python3 -I')
         environment = {'PATH': str(programs), 'TMPDIR': str(self.temporary)}
         result = subprocess.run(
-            [shutil.which('dash'), '-s'], input=script, env=environment, capture_output=True, text=True)
+            [shutil.which('dash'), '-s'], input=script, env=environment, cwd=folder, capture_output=True,
+            text=True)
         return result, record.read_text().splitlines()
 
     def test_the_first_manager_installs_and_the_check_follows(self):
@@ -76,8 +78,8 @@ class RemotePython(unittest.TestCase):
         self.assertEqual((result.returncode, result.stdout, len(calls)), (100, '', 1))
 
     def test_an_old_python_is_no_success(self):
-        older = 'import sys; sys.version_info = (3, 9, 2); exec(sys.argv[2])'
-        result, _ = self.provision(['dnf'], python=f'exec {shlex.quote(sys.executable)} -c "{older}" "$@"')
+        older = 'import sys; sys.version_info = (3, 9, 2); exec(sys.argv[3])'
+        result, _ = self.provision(['dnf'], python=f'exec {shlex.quote(sys.executable)} -I -c "{older}" "$@"')
         message = 'Repository Python is older than 3.10; install a supported Python before retrying'
         self.assertEqual((result.returncode, result.stdout, result.stderr.strip()), (1, '', message))
 

@@ -45,7 +45,7 @@ def main(name, *words):
         powershell(call)
     elif name == 'base-python':
         make_program(Path(words[-1], 'Scripts', 'python.exe'))
-    elif name == 'python.exe' and words[:2] != ('-m', 'pip'):
+    elif name == 'python.exe' and words[1:3] != ('-m', 'pip'):
         os.execv(sys.executable, [sys.executable, '-S', '-B', *words])
 
 

@@ -98,8 +98,8 @@ async function carryOut(
   if (heard.reply) return heard.reply
   if (heard.started) return { ok: false, error: '远端脚本中途结束，结果未知；请重新检测', logs: [log] }
   // Windows has no one status for a missing program: cmd, PowerShell and the Store's stand-in all differ.
-  if (host.windows || log.exitCode === 127) return withoutPython(host, action, log)
-  const words = lastLine(log.output) || '登录后没有运行命令，请检查登录 Shell 和 .bashrc 等启动文件'
+  if (host.windows || (log.exitCode === 127 && !host.python)) return withoutPython(host, action, log)
+  const words = lastWords(log.output) || '登录后没有运行命令，请检查登录 Shell 和 .bashrc 等启动文件'
   return { ok: false, error: `无法在服务器上运行 Python：${words}`, logs: [log] }
 }
 
@@ -213,6 +213,9 @@ function parsed<T>(text: string): T | undefined {
     return undefined
   }
 }
+
+/** fish, which a start file may put in the place of a command, reads what was meant for that, and ends with an arrow. */
+export const lastWords = (text: string) => (/\p{L}/u.test(lastLine(text)) ? lastLine(text) : '')
 
 export function lastLine(text: string): string {
   return text.trim().split('\n').at(-1)?.trim() ?? ''

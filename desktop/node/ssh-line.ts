@@ -98,6 +98,7 @@ export function openLine({ host, port, username, credentials, trusts }: Login): 
       if (lost && lastWords) reject(new Failure(`服务器拒绝登录：${lastWords}`, 'connection'))
       else if (lost && asking) reject(unanswered())
       else if (failure.code === 'ssh-auth' && further) reject(oneCredential(further))
+      else if (failure.code === 'ssh-auth' && 'privateKey' in credentials) reject(refusedKey())
       else reject(failure)
     }
     client.on('error', error => {
@@ -124,6 +125,10 @@ export function openLine({ host, port, username, credentials, trusts }: Login): 
 
 const oneCredential = (further: string) =>
   new Failure(`SSH 登录失败：服务器还要求“${further.slice(0, 80)}”，而这里只能提供一种凭据`, 'ssh-auth')
+
+/** A server that wants a certificate refuses a key as any other does. */
+const refusedKey = () =>
+  new Failure('SSH 登录失败，请核对用户名和密钥。只接受用户证书的服务器暂不支持', 'ssh-auth')
 
 function loginFailure(error: Error & { level?: string }): Failure {
   if (error.level === 'client-authentication' || /authentication failures/.test(error.message)) {

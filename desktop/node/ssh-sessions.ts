@@ -2,7 +2,7 @@ import { stripVTControlCharacters } from 'node:util'
 import type { Client } from 'ssh2'
 import { Failure, lineFailure } from '../core/failure'
 import type { Login } from '../core/platform'
-import { lastLine } from './host-setup'
+import { lastWords } from './host-setup'
 import { type Line, openLine } from './ssh-line'
 
 /** A login that has run nothing by then shows a menu, or waits for something. */
@@ -59,7 +59,7 @@ export function sessionsOf(login: Login, first: Line) {
 
 /** `said` is what has come in place of an answer. */
 export function noCommands(said = ''): Failure {
-  const words = lastLine(stripVTControlCharacters(said)).slice(0, 200)
+  const words = lastWords(stripVTControlCharacters(said)).slice(0, 200)
   return new Failure(`这个账号登录后不运行命令${words && `，只显示“${words}”`}，请换用普通账号`, 'NoCommands')
 }
 

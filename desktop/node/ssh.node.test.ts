@@ -475,6 +475,9 @@ test('remote setup runs on the host, and a deploy says what it cannot do', async
     ['completed', 'failed'],
   )
   assert.deepEqual(fs.readdirSync(sshd.home), ['.profile', '.ssh', '.zprofile'])
+
+  fs.writeFileSync(join(sshd.home, '.bashrc'), `exec ${findProgram('fish')}`)
+  assert.include((await page.call('remoteSetup', id, 'detect', {})).error, '请检查登录 Shell 和 .bashrc')
 })
 
 test('a password goes to a trusted host key only, and is neither told, stored nor logged', async () => {
@@ -533,6 +536,7 @@ test('a refused login says what was wrong, or what the server wants besides', as
   const cases: [config: string, form: Partial<ProfileForm>, words: string][] = [
     ['MaxAuthTries 1', wrong, '请核对用户名、密码或密钥'],
     ['AuthenticationMethods publickey,password', {}, '还要求“password”'],
+    ['AuthorizedKeysFile none', {}, '用户证书'],
   ]
   for (const [line, form, words] of cases) {
     const { page, id } = await onOpenSsh({ config: [line, 'PasswordAuthentication yes'] })

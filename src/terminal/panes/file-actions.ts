@@ -1,6 +1,7 @@
 import { html } from 'lit-html'
 import { drawMenu, type MenuEntry } from '../../navigation/menu'
 import type { SshFileRow } from '../../shell/bridge'
+import { errorText } from '../../shell/errors'
 import { closeForGood, openPage } from '../../shell/frame/dialog'
 import { textField } from '../../shell/frame/fields'
 import { toast } from '../../shell/frame/notices'
@@ -24,7 +25,11 @@ export function showRowMenu(pane: SshFilePane, row: SshFileRow): void {
   }
 
   function confirm(action: 'delete' | 'copy' | 'rename', question: string, answer: string): void {
-    const click = () => mutate(host, { action, path, target })
+    const click = () => {
+      closeForGood()
+      toast('正在执行文件操作…')
+      mutate(host, { action, path, target }).catch(error => toast(errorText(error)))
+    }
     openPage('ssh-file-confirm', '确认文件操作').draw(html`
       <p class="ssh-file-path">${question}</p>
       <div class="dialog-actions">
@@ -77,10 +82,12 @@ export function askName({ path: directory }: SshFilePane, row?: SshFileRow): voi
 
   function submit(event: Event): void {
     event.preventDefault()
-    const path = join(directory, name)
+    const target = join(directory, name)
+    const change = row
+      ? ({ action: 'rename', path: join(directory, row.name), target } as const)
+      : ({ action: 'mkdir', path: target } as const)
     if (!isEntryName(name)) toast('请输入有效名称')
-    else if (row) void mutate(host, { action: 'rename', path: join(directory, row.name), target: path })
-    else void mutate(host, { action: 'mkdir', path })
+    else void page.change(event, () => mutate(host, change), closeForGood)
   }
 
   page.draw(html`<form @submit=${submit}>

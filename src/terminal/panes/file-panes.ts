@@ -2,7 +2,6 @@ import { serverProfile } from '../../servers/profiles'
 import { listOf } from '../../shell/border'
 import type { SshFileReply, SshFileRequest, SshFileRow } from '../../shell/bridge'
 import { errorText, type RequestError } from '../../shell/errors'
-import { closeForGood } from '../../shell/frame/dialog'
 import { toast } from '../../shell/frame/notices'
 import { nativeCall } from '../../shell/transport'
 import { allTerminals, isConnected, type TerminalItem } from '../terminals'
@@ -118,18 +117,17 @@ export async function load(pane: SshFilePane, path = pane.path, append = false):
 export async function mutate(profile: string, change: Omit<SshFileRequest, 'recursive'>): Promise<void> {
   if (workspace.busy) return
   workspace.busy = true
-  closeForGood()
-  toast('正在执行文件操作…')
   workspace.draw()
   try {
     await request(profile, { ...change, recursive: change.action === 'delete' })
     toast('操作完成')
   } catch (error) {
     const inDoubt = (error as RequestError).diagnostics?.exception === 'BridgeTimeout'
-    toast(inDoubt ? '操作结果待确认，请刷新目录核对，不要重复提交' : errorText(error))
+    throw inDoubt ? new Error('操作结果待确认，请刷新目录核对，不要重复提交') : error
+  } finally {
+    for (const pane of panes) pane.loadedAt = -Infinity
+    workspace.busy = false
+    workspace.draw()
+    if (profile === workspace.host) for (const pane of shownPanes()) void load(pane)
   }
-  for (const pane of panes) pane.loadedAt = -Infinity
-  workspace.busy = false
-  workspace.draw()
-  if (profile === workspace.host) for (const pane of shownPanes()) void load(pane)
 }

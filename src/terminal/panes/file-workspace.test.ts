@@ -31,6 +31,10 @@ test('files are made, copied, read, renamed and deleted in two panes, and their 
   await app.type('#ssh-file-name', '../外面')
   await app.tap('确认')
   await app.sees('请输入有效名称', '#toast')
+  await app.type('#ssh-file-name', 'current')
+  await app.tap('确认')
+  await app.sees('目标已存在', '#form-error')
+  assert.equal(app.find<HTMLInputElement>('#ssh-file-name').value, 'current')
   await app.type('#ssh-file-name', '归档')
   await app.tap('确认')
   await app.tap(await row(right, '归档'))
@@ -83,7 +87,7 @@ test('files are made, copied, read, renamed and deleted in two panes, and their 
   await app.tap(`${left} .ssh-file-tools > :last-child`)
   await app.type('#ssh-file-name', '也许')
   await app.tap('确认')
-  await app.sees('连接中断，操作结果待确认', '#toast')
+  await app.sees('连接中断，操作结果待确认', '#form-error')
 })
 
 test('a pane drops a late listing, keeps its rows at a failure, and loads a long folder in pages', async () => {
@@ -106,7 +110,7 @@ test('a pane drops a late listing, keeps its rows at a failure, and loads a long
   const release = native.hold('sshFiles', 2)
   await app.tap(await row(left, 'handbook'))
   await app.tap('切换双栏')
-  await app.type(`${left} input`, '/home/deploy/reports')
+  await app.type(`${left} input`, '~/reports')
   await app.tap(`${left} [type="submit"]`)
   await app.waitFor(() => rows(left).length === 200)
   await app.type(`${left} input`, '/正在输入')

@@ -14,7 +14,7 @@ import { startHold } from '../../shell/frame/touch/hold'
 import { hooks, provide } from '../../shell/hooks'
 import { askName, showRowMenu } from './file-actions'
 import { browse, connectedHosts, load, loginOf, type SshFilePane, shownPanes, workspace } from './file-panes'
-import { join } from './paths'
+import { fromHome, join } from './paths'
 
 /** The files of the servers that have a connected terminal, in place of the terminals. */
 export function openSshFiles(preferred = ''): void {
@@ -79,7 +79,7 @@ function paneView(pane: SshFilePane) {
   const { busy } = workspace
   const open = (event: Event) => {
     event.preventDefault()
-    if (!workspace.busy) void load(pane, pane.typed || pane.path)
+    if (!workspace.busy) void load(pane, fromHome(pane.typed || pane.path))
   }
   const up = () => load(pane, join(pane.path, '..'))
   return html`<section class="ssh-file-pane">

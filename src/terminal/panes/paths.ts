@@ -1,5 +1,8 @@
 export const join = (directory: string, name: string) => `${directory.replace(/\/$/, '')}/${name}`
 
+/** SFTP has one word for the home folder, in which it begins. */
+export const fromHome = (typed: string) => typed.replace(/^~(?=\/|$)/, '.')
+
 /** A name for one entry of a folder, taken as it is typed. */
 export function isEntryName(name: string): boolean {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import {
   chmodSync,
   cpSync,
@@ -5,11 +6,13 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
+import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { assert, expect, onTestFinished, test, vi } from 'vitest'
@@ -78,6 +81,10 @@ test('the data belong to one process, by whatever name it has found them, and a 
   await claim('copy', 103)
   if (process.platform === 'linux') {
     assert.match(readFileSync('/proc/net/unix', 'utf8'), /@[\w-]{107}\n/, 'no version of Node pads the name')
+    const formerName = createHash('sha256').update(realpathSync(root)).digest('base64url')
+    const formerVersion = createServer().listen(`\0${formerName}`)
+    onTestFinished(() => void formerVersion.close())
+    await expect(claim('.', 104)).rejects.toThrow('已在运行')
   }
   assert.equal(statSync(folders.data).mode & 0o777, 0o755, "a folder of the user's own keeps its rights")
 })

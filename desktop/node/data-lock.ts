@@ -14,7 +14,7 @@ export async function claimData({ data }: Folders, port: number): Promise<void> 
   makePrivate(data)
   const file = join(data, 'port')
   try {
-    await (process.platform === 'darwin' ? lockFile(file) : takeName(realpathSync.native(data)))
+    await (process.platform === 'darwin' ? lockFile(file) : takeNames(realpathSync.native(data)))
   } catch (error) {
     // Any other error says that this system has no such lock, and not that somebody holds it.
     if (['EADDRINUSE', 'EAGAIN'].includes((error as NodeJS.ErrnoException).code ?? '')) throw inUse(file)
@@ -31,10 +31,14 @@ function inUse(file: string): Failure {
  * Linux and Windows lend a socket a name that no file stands for. On Linux some versions of Node fill it up, and others
  * don't: only one that is as long as can be is the same to all.
  */
-async function takeName(folder: string): Promise<void> {
-  const name = createHash('sha256').update(folder).digest('base64url').padEnd(107, '-')
-  const holder = createServer().unref()
-  await once(holder.listen(process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : `\0${name}`), 'listening')
+async function takeNames(folder: string): Promise<void> {
+  const hash = createHash('sha256').update(folder).digest('base64url')
+  // An older version takes the hash alone, and may still run.
+  for (const name of [hash.padEnd(107, '-'), hash]) {
+    const holder = createServer().unref()
+    const address = process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : `\0${name}`
+    await once(holder.listen(address), 'listening')
+  }
 }
 
 /** macOS can lock a file in opening it. Node has no name for that flag. */

@@ -77,6 +77,7 @@ test('the data belong to one process, by whatever name it has found them, and a 
   symlinkSync(folders.data, join(root, 'link'))
   await claim('data', 101)
   for (const name of ['data', 'link']) await expect(claim(name, 102)).rejects.toThrow('端口是 101')
+  await expect(claim('data/port/below a file', 102)).rejects.toThrow('VANTLE_HOME')
   cpSync(folders.data, join(root, 'copy'), { recursive: true })
   await claim('copy', 103)
   if (process.platform === 'linux') {

@@ -11,15 +11,26 @@ import { type Folders, makePrivate } from './data-folder'
  * over what another has saved. The lock is the system's own and goes with its process, however that ends.
  */
 export async function claimData({ data }: Folders, port: number): Promise<void> {
-  makePrivate(data)
   const file = join(data, 'port')
+  try {
+    makePrivate(data)
+    await lock(data, file)
+    writeFileSync(file, String(port), { mode: 0o600 })
+  } catch (error) {
+    if (error instanceof Failure) throw error
+    const { code } = error as NodeJS.ErrnoException
+    const advice = '请把它的所有者改为当前用户，或用 VANTLE_HOME 指定另一个目录'
+    throw new Failure(`无法写入 ${data}（${code}）。${advice}`, code)
+  }
+}
+
+async function lock(data: string, file: string): Promise<void> {
   try {
     await (process.platform === 'darwin' ? lockFile(file) : takeNames(realpathSync.native(data)))
   } catch (error) {
     // Any other error says that this system has no such lock, and not that somebody holds it.
     if (['EADDRINUSE', 'EAGAIN'].includes((error as NodeJS.ErrnoException).code ?? '')) throw inUse(file)
   }
-  writeFileSync(file, String(port), { mode: 0o600 })
 }
 
 function inUse(file: string): Failure {

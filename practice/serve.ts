@@ -14,7 +14,7 @@ import {
   type HostRequest,
   unreachable,
 } from './connector/connector'
-import { connectorVersion, isGuestCall, pairingCode, refuseUnpaired } from './connector/system'
+import { connectorVersion, isGuestCall, pairAnew, pairingCode, refuseUnpaired } from './connector/system'
 import { bodyOf } from './machine/http'
 import { listenForPractice, useOwnShell } from './machine/local'
 import { madeUpMachine } from './machine/machine'
@@ -69,7 +69,10 @@ process.on('exit', useOwnShell(machineOf(thisComputer)))
 
 const ownFiles = process.env.PRACTICE_FILES
 try {
-  if (ownFiles) addFolderProject(machineOf(practiceServer).connector!.world, ownFiles)
+  if (ownFiles) {
+    addFolderProject(machineOf(practiceServer).connector!.world, ownFiles)
+    pairAnew()
+  }
 } catch {
   giveUp(`PRACTICE_FILES 应是一个可以读取的目录：${ownFiles}`)
 }
@@ -82,7 +85,7 @@ async function answer(
   signal: AbortSignal,
 ): Promise<void> {
   const { method = 'GET', url = '/', headers } = request
-  // The pairing code is no secret. A site whose name leads here would read the folder of PRACTICE_FILES.
+  // A site whose name leads here could pair with the usual code.
   if (!/^(127\.0\.0\.1|localhost)(:\d+)?$/.test(headers.host ?? '')) {
     return refuse(response, 403, '请打开启动时显示的完整地址')
   }

@@ -1,10 +1,17 @@
 import type { HostReply, HostRequest } from './connector'
+import { randomHex } from './sharing/records'
 import { type Answers, Refusal } from './world'
 
-export const pairingCode = '123456'
+export let pairingCode = '123456'
 
 /** The same after each start, so that a browser stays paired. */
-export const pairedToken = 'practice'
+export let pairedToken = 'practice'
+
+/** Where the files are real, others who use this computer must not know the code, nor find it by trying. */
+export function pairAnew(): void {
+  pairingCode = randomHex(6)
+  pairedToken = randomHex(16)
+}
 
 export const connectorVersion = '1.4.2'
 

@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
-import { assert, onTestFinished, test } from 'vitest'
-import { pairedToken } from '../../../practice/connector/system'
+import { assert, onTestFinished, test, vi } from 'vitest'
+import { pairedToken, pairingCode } from '../../../practice/connector/system'
 import { demoId } from '../../../practice/connector/worlds/demo-id'
 import { patiently } from '../../../practice/harness/core-page'
 import { npmStart } from '../../../practice/harness/node/start'
@@ -17,6 +17,8 @@ test('the built page finds its files from the address of a share, and says when 
   timeout,
 }, async () => {
   const home = mkdtempSync(join(tmpdir(), 'vantle-data-'))
+  vi.stubEnv('PRACTICE_FILES', home)
+  onTestFinished(() => void vi.unstubAllEnvs())
   const [app, browser] = await Promise.all([
     npmStart(home),
     chromium.launch({ executablePath: findChromium() }),
@@ -25,12 +27,21 @@ test('the built page finds its files from the address of a share, and says when 
     await Promise.all([browser.close(), app.stop()])
     rmSync(home, { recursive: true })
   })
+  const ask = (path: string, body: object, token = pairedToken) =>
+    fetch(`${app.browser}vantle-api${path}`, {
+      method: 'POST',
+      headers: { Authorization: `Bearer ${token}` },
+      body: JSON.stringify(body),
+    })
+  // With files of one's own, the code that everybody knows opens nothing.
+  assert.equal((await ask('/pair', { code: pairingCode })).status, 403)
+  const [, code] = /配对码: (\S+)/.exec(app.said()) ?? []
+  const owner = await (await ask('/pair', { code })).json()
+
   const wanted = { name: '评审', role: 'collaborate', expires_hours: 1, max_controllers: 1 }
-  const created = await fetch(`${app.browser}vantle-api/sessions/${demoId('guide')}/shares`, {
-    method: 'POST',
-    headers: { Authorization: `Bearer ${pairedToken}` },
-    body: JSON.stringify(wanted),
-  })
+  const shares = `/sessions/${demoId('guide')}/shares`
+  assert.equal((await ask(shares, wanted)).status, 401)
+  const created = await ask(shares, wanted, owner.token)
   const { url, token } = (await created.json()) as CreatedShare
 
   const page = await browser.newPage({ viewport: { width: 390, height: 844 } })

@@ -110,7 +110,11 @@ export function createCore(platform: Platform, app: App, practice: Server[] = []
 
   async function outcomeOf(name: string, profile: unknown, work: () => unknown): Promise<Outcome> {
     try {
-      return { value: await work() }
+      const value = await work()
+      if (isDeeper(value, deepestReply)) {
+        throw new Failure('服务器的响应无法处理，请核对地址和连接服务', 'response')
+      }
+      return { value }
     } catch (error) {
       return failed(name, profile, error)
     }
@@ -128,14 +132,7 @@ export function createCore(platform: Platform, app: App, practice: Server[] = []
       )
       running.delete(id)
       sendCopy()
-      if (!pages.has(page)) return
-      try {
-        page.send({ reply: id, ...outcome })
-      } catch {
-        // What is nested too deep can't be written down again.
-        const error = new Failure('服务器的响应无法处理，请核对地址和连接服务', 'response')
-        page.send({ reply: id, ...failed(name, args?.[0], error) })
-      }
+      if (pages.has(page)) page.send({ reply: id, ...outcome })
     }
 
     pages.add(page)
@@ -199,6 +196,14 @@ export function createCore(platform: Platform, app: App, practice: Server[] = []
     },
   }
 }
+
+/** In levels. What is nested without end breaks whoever walks through it, here or in the page. */
+const deepestReply = 500
+
+const isDeeper = (value: unknown, levels: number): boolean =>
+  typeof value === 'object' &&
+  value !== null &&
+  (!levels || Object.values(value).some(inner => isDeeper(inner, levels - 1)))
 
 type Operations = Map<string, (...args: unknown[]) => unknown>
 

@@ -242,7 +242,7 @@ test('tmux is found where only the login shell looks, and nothing is typed into 
   fs.renameSync(at('../bin/tmux'), at('tools/tmux'))
   fs.appendFileSync(
     at('.profile'),
-    'export PATH=$PATH:~/tools TMUX_TMPDIR=~\n[ "$TMUX" ] || tmux -u new -A -s own "echo 代理; cat >~/typed"\n',
+    'sleep 40 & export PATH=$PATH:~/tools TMUX_TMPDIR=~\n[ "$TMUX" ] || tmux -u new -A -s own "echo 代理; cat >~/typed"\n',
   )
   onTestFinished(() => void tmux('kill-server'))
   const plain = await page.terminal(id)

@@ -22,6 +22,8 @@ const nothingThere =
 /** SSH gives a bare PATH. */
 const usual = 'PATH="$PATH:$HOME/.local/bin:/usr/local/bin:/opt/homebrew/bin"'
 const loginLimit = 30_000
+/** Comes behind what a login shell has answered. */
+const end = '@@end'
 
 /** `sh` runs a script. `tmux` is how that script calls the program. */
 export function tmuxCommands(sh: (script: string) => Promise<Ran>, tmux = 'tmux') {
@@ -49,8 +51,10 @@ export function tmuxCommands(sh: (script: string) => Promise<Ran>, tmux = 'tmux'
   /** Where the user's own shell finds tmux, and its sessions. */
   async function loginSettings(): Promise<string> {
     // With TMUX set, a start file opens none by itself. tcsh takes no -l beside others.
-    const ask = (flags: string) => `TMUX=- "$SHELL" ${flags} env </dev/null 2>/dev/null`
-    const asked = within(loginLimit, () => sh(`${ask('-ilc')} || ${ask('-ic')}\n`))
+    const ask = (flags: string) => `TMUX=- "$SHELL" ${flags} 'env; echo ${end}' </dev/null 2>/dev/null`
+    // What a start file leaves running would keep the output open.
+    const answer = `while read -r line && [ "$line" != ${end} ]; do printf '%s\\n' "$line"; done`
+    const asked = within(loginLimit, () => sh(`{ ${ask('-ilc')} || ${ask('-ic')}; } | ${answer}\n`))
     const { stdout } = await asked.catch(error => {
       if (error.code === 'timeout') return { stdout: '' }
       throw error
@@ -90,7 +94,8 @@ export function tmuxCommands(sh: (script: string) => Promise<Ran>, tmux = 'tmux'
     },
     /** What a terminal runs in place of a shell to be in that session. A shell follows it. */
     async tmuxEntrance(name: string, create = false): Promise<string> {
-      const { settings } = await look(session => session.name === name)
+      // Where no command runs without a terminal, it may run in one.
+      const { settings } = await look(session => session.name === name).catch(() => ({ settings: usual }))
       return `${attachCommand(name, { create, settings })}; exec "$SHELL" -l`
     },
   }

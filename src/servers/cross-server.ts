@@ -6,9 +6,10 @@ import {
   remoteProjectManager,
 } from '../navigation/pages'
 import { closeForGood } from '../shell/frame/dialog'
+import { $ } from '../shell/frame/elements'
 import { toast } from '../shell/frame/notices'
 import { setView, showSidebar } from '../shell/frame/views'
-import { activeServerProfile } from '../shell/host'
+import { activeServerProfile, readText } from '../shell/host'
 import { openSession } from '../shell/open-session'
 import { store } from '../shell/store'
 import type { AgentKind, NativeThread } from '../shell/types'
@@ -56,11 +57,25 @@ export function openNativeThread(serverId: string, thread: NativeThread | null =
   return thread ? nativeCodexHistory(thread) : nativeCodexSessions()
 }
 
+/** The view with which this page has begun. */
+const firstView = readText('view', 'home')
+
+/** The lists may have been long in coming: the person has turned to something else, and keeps it. */
+function hasGoneOn(): boolean {
+  const field = document.activeElement as Partial<HTMLInputElement> | null
+  const elsewhere = store.appView !== firstView || store.current !== null
+  return elsewhere || $<HTMLDialogElement>('modal').open || Boolean(field?.value)
+}
+
 /** Does what the user had asked for before the switch, as soon as this server's lists are there. */
 export function resumeSidebarAction(): void {
   if (!store.navigationReady) return
   const action = takeSidebarAction()
   if (action?.serverId !== activeServerProfile || !store.paired) return
+  if (hasGoneOn()) {
+    toast('服务器已连接，之前的操作未继续，需要时请重新选择')
+    return
+  }
   const { serverId, kind, projectId, thread } = action
   const agent = action.agent === 'codex' || action.agent === 'claude' ? action.agent : undefined
 

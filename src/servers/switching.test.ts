@@ -115,6 +115,17 @@ test('what was asked for on another server is done there when its lists have com
     await app.reload()
     await app.sees(shown, where)
   }
+
+  const releaseLate = native.host('b').hold('GET /projects')
+  sessionStorage.setItem('sidebar-create', JSON.stringify({ serverId: 'b', kind: 'project' }))
+  await app.reload()
+  await app.tap('#nav-server')
+  await app.tap('添加服务器')
+  await app.type('#profile-name', '第三台')
+  releaseLate()
+  await app.sees('之前的操作未继续', '#toast')
+  assert.equal(app.find<HTMLInputElement>('#profile-name').value, '第三台')
+
   for (const stray of [JSON.stringify({ serverId: 'phone', kind: 'session', projectId: 'p1' }), '{"ser']) {
     sessionStorage.setItem('sidebar-create', stray)
     await app.reload()

@@ -1,3 +1,4 @@
+import { $ } from '../../shell/frame/elements'
 import { lateModule } from '../../shell/frame/late'
 import { toast } from '../../shell/frame/notices'
 import { isClaude, store } from '../../shell/store'
@@ -5,6 +6,7 @@ import { refreshSessions, selectSession } from '../../shell/sync/sessions'
 import { type HeldAttempt, hasOAuthBridge, heldAttempt } from './oauth-bridge'
 
 const authorizationPage = lateModule(() => import('./mcp-oauth'), { onDemand: true })
+const later = '授权结果待处理，请重新打开 MCP 认证面板'
 let resuming = false
 
 /** Picks up an authorization that the native part still holds: at a start, and on the return from the browser. */
@@ -15,7 +17,7 @@ export async function resumeMcpOAuth(): Promise<void> {
     const held = await heldAttempt()
     if (held) await resume(held)
   } catch {
-    toast('授权结果待处理，请重新打开 MCP 认证面板')
+    toast(later)
   } finally {
     resuming = false
   }
@@ -30,6 +32,13 @@ async function resume(held: HeldAttempt): Promise<void> {
     toast('授权对应的 Claude 会话不可用，请检查服务器连接')
     return
   }
-  await selectSession(session.id)
+  if (!isElsewhere()) await selectSession(session.id)
+  if (isElsewhere()) return toast(later)
   if (store.current?.id === session.id) await claudeMcpAuthentication(held.name ?? '', held)
+}
+
+/** The lists and the history may have been long in coming: the person has opened something else by then. */
+function isElsewhere(): boolean {
+  const { open, dataset } = $<HTMLDialogElement>('modal')
+  return open && !dataset.view?.startsWith('claude-mcp')
 }

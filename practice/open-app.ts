@@ -28,8 +28,8 @@ export interface App extends Frame {
   reload(session?: string): Promise<void>
   /** Does something after which the app loads itself anew, and waits until it has started again. */
   restartsAfter(action: () => unknown): Promise<void>
-  /** Another tab over the same storage, with a session open. */
-  openTab(session: string): Promise<Frame>
+  /** Another tab over the same storage, with a session open if one is named. */
+  openTab(session?: string): Promise<Frame>
 }
 
 const html = `${indexHtml}<script type="module" src="/practice/harness/probe.ts"></script>`
@@ -96,7 +96,7 @@ export async function openApp(host: PracticeHost, options: AppOptions = {}): Pro
       await frame.waitFor(() => frame.loads > loads, 'the app to load itself anew')
       await started()
     },
-    async openTab(session: string) {
+    async openTab(session?: string) {
       beginWith(session)
       const tab = await openFrame({ html: indexHtml, width, height, surround: addHosts })
       await tab.waitFor(() => !sessionStorage.getItem('server-navigation'), 'the end of the start')

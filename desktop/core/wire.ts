@@ -17,6 +17,8 @@ export interface CoreCommands extends Commands {
   /** The same, at once. */
   outputAfter(channel: string, count: number): OutputPiece
   focusChanged(focused: boolean): void
+  /** A page that nobody can see reads no output. */
+  hiddenChanged(hidden: boolean): void
 }
 
 export type ToCore = { call: string; id: string; args: unknown[] } | { command: string; args: unknown[] }

@@ -16,7 +16,7 @@ const browser: PageFamily = ({ page }) => ({
 const families = [browser, notifications, terminalOutput, transfers]
 
 /** What the page half asks of the core for itself. */
-const inner = ['importKey', 'followOutput', 'redrawScreen', 'outputAfter', 'focusChanged']
+const inner = ['importKey', 'followOutput', 'redrawScreen', 'outputAfter', 'focusChanged', 'hiddenChanged']
 
 /** All that the desktop can do: what the core offers, and what only a page can. */
 export function desktopOperations(link: Link): Operations {

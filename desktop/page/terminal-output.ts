@@ -42,7 +42,11 @@ export const terminalOutput: PageFamily = link => {
     for (const channel of followed.keys())
       if (!channels().some(({ id }) => id === channel)) followed.delete(channel)
   })
+  const { document } = link.page
+  const tellHidden = () => link.command('hiddenChanged', document.hidden)
+  document.addEventListener('visibilitychange', tellHidden)
   link.whenOpened(() => {
+    tellHidden()
     for (const [channel, { output }] of followed) link.command('followOutput', channel, output.count)
   })
 

@@ -1,11 +1,12 @@
 import { cdp } from 'vitest/browser'
 import type { PracticeNative } from '../native'
 import type { App } from '../open-app'
+import type { Frame } from './frame'
 
 // What a person does with terminals.
 
 /** The rows of the terminal in front, without the blank ones at its foot. */
-export function screenRows(app: App): string[] {
+export function screenRows(app: Frame): string[] {
   const rows = app.document.querySelectorAll('.terminal-instance:not([hidden]) .xterm-rows > div')
   return [...rows]
     .map(row => row.textContent.replaceAll('\u00a0', ' ').trimEnd())
@@ -15,7 +16,7 @@ export function screenRows(app: App): string[] {
 }
 
 /** Waits for a text on the terminal's screen, wherever its rows break it. */
-export async function terminalShows(app: App, text: string): Promise<void> {
+export async function terminalShows(app: Frame, text: string): Promise<void> {
   const shown = () =>
     app.find('#terminal-surface').checkVisibility() && screenRows(app).join('').includes(text)
   await app.waitFor(shown, `"${text}" in the terminal`)

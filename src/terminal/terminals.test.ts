@@ -1,6 +1,7 @@
 import { assert, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { resetModes } from '../../desktop/core/families/terminals'
+import type { Frame } from '../../practice/harness/frame'
 import { cardOf, chooseFromMenu } from '../../practice/harness/server-steps'
 import {
   hold,
@@ -172,6 +173,42 @@ test('after a reload every terminal is back with its text, once, and nothing is 
   await typeText('x')
   await app.waitFor(() => shown.received)
   assert.equal(shown.received, 'x')
+})
+
+test('of two windows one answers a program, and whoever comes back to one finds it filled', async () => {
+  const { app, native } = await openPage()
+  const shell = await openShell(app, native)
+  await app.waitFor(() => shell.columns < 80)
+  const { columns } = shell
+  const tab = await app.openTab()
+  await terminalShows(tab, 'deploy@phone:~$')
+  const frame = tab.window.frameElement as HTMLElement
+  frame.style.width = '250px'
+  await tab.waitFor(() => shell.columns < columns)
+  await app.tap('.xterm-screen')
+  await app.waitFor(() => shell.columns === columns)
+
+  function setHidden({ document }: Frame, hidden: boolean): void {
+    vi.spyOn(document, 'hidden', 'get').mockReturnValue(hidden)
+    document.dispatchEvent(new Event('visibilitychange'))
+  }
+
+  let asked = 0
+  async function answersSeenBy(...windows: Frame[]): Promise<string> {
+    const question = `问${++asked}`
+    shell.received = ''
+    shell.print(`\x1b[>c${question}`)
+    for (const window of windows) await terminalShows(window, question)
+    return shell.received
+  }
+  const answer = '\x1b[>0;276;0c'
+  assert.equal(await answersSeenBy(app, tab), answer)
+  setHidden(app, true)
+  assert.equal(await answersSeenBy(tab), answer)
+  setHidden(app, false)
+  assert.equal(await answersSeenBy(tab, app), answer)
+  tab.close()
+  assert.equal(await answersSeenBy(app), answer)
 })
 
 test('tmux sessions are attached by whatever name, kept over a cut line, and ended only when asked', async () => {

@@ -151,7 +151,10 @@ export function sendInput(item: TerminalItem, text: string): void {
 
 /** What the emulator says by itself: its answers to programs, and whether it has the focus. */
 export function sendAnswer(item: TerminalItem, text: string): void {
-  if (isConnected(item)) globalThis.Native?.sshInput?.(item.id, text)
+  const { Native } = globalThis
+  if (!isConnected(item)) return
+  if (Native?.sshAnswer) Native.sshAnswer(item.id, text)
+  else Native?.sshInput?.(item.id, text)
 }
 
 /** Whoever has not typed for so long has seen what the terminal shows now. */

@@ -1,7 +1,7 @@
 import type { ChannelState, SshChannelInfo, WindowsCliTarget } from '../../../src/shell/bridge'
 import { fields, filled, flag, matching, oneOf, text, whole } from '../arguments'
 import { Failure, failureDetails } from '../failure'
-import type { Family, Ground } from '../family'
+import type { Family, Ground, Page } from '../family'
 import { newId } from '../kept'
 import { needsUser, promptOf, retryDelay } from '../logins'
 import { Output } from '../output'
@@ -19,6 +19,8 @@ interface Terminal {
   /** +1 whenever the shell is given up: what an earlier one still says, does not count. */
   line: number
   retry?: ReturnType<typeof setTimeout>
+  /** Its emulator answers the programs. Each page has one, and a second answer would count as typed. */
+  speaker?: Page
 }
 
 /**
@@ -33,6 +35,7 @@ const count = (value: unknown) => whole(value, '输出位置', 0, Number.MAX_SAF
 /** Terminals live until they are closed or the process ends, whatever the pages do. */
 export function terminals({ servers, logins, pages, changed }: Ground): Family {
   const open = new Map<string, Terminal>()
+  const hidden = new WeakSet<Page>()
   const feed = new OutputFeed(channel => open.get(channel)?.output)
 
   function terminalOf(channel: string): Terminal {
@@ -182,8 +185,17 @@ export function terminals({ servers, logins, pages, changed }: Ground): Family {
 
     commands: {
       sshInput: (_page, channel, input) => open.get(channel)?.shell?.write(text(input, '终端输入')),
-      sshResize(_page, channel, columns, rows) {
-        const { info, shell } = terminalOf(channel)
+      sshAnswer(page, channel, answer) {
+        const terminal = terminalOf(channel)
+        const { speaker } = terminal
+        if (!speaker || !pages.has(speaker) || hidden.has(speaker)) terminal.speaker = page
+        if (terminal.speaker === page) terminal.shell?.write(text(answer, '终端输入'))
+      },
+      hiddenChanged: (page, isHidden) => void (flag(isHidden) ? hidden.add(page) : hidden.delete(page)),
+      sshResize(page, channel, columns, rows) {
+        const terminal = terminalOf(channel)
+        const { info, shell } = terminal
+        terminal.speaker = page // somebody has come to it there
         Object.assign(info, sizeOf(columns, rows)) // only a new page asks for it, and gets a new copy anyway
         shell?.resize(columns, rows)
       },

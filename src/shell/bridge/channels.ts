@@ -95,6 +95,8 @@ export interface ChannelGetters {
 
 export interface ChannelCommands {
   sshInput(channel: string, text: string): void
+  /** What an emulator answers to a program. Of several pages that show the terminal, one is heard. */
+  sshAnswer(channel: string, text: string): void
   sshResize(channel: string, columns: number, rows: number): void
   sshClose(channel: string): void
   /** The next operation on this server logs in anew. Nothing that runs there ends. */

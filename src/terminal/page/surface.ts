@@ -35,6 +35,12 @@ export function fitTerminal(): void {
   item.fit.fit()
 }
 
+/** Whoever comes to this window sees the terminal whole: another one may have given it a size of its own. */
+export function claimTerminal(): void {
+  const item = activeEmulator()
+  if (item && terminalVisible()) globalThis.Native?.sshResize?.(item.id, item.term.cols, item.term.rows)
+}
+
 /** A phone tells of its keyboard before the window has its new size. */
 export function fitAfterKeyboard(): void {
   clearTimeout(keyboardTimer)

@@ -26,7 +26,7 @@ import {
 import { clearTerminalSelections, updateTerminalScrollControl } from '../touch/selection'
 import { keyBarView } from './key-bar'
 import { refreshTerminalLatency, statusView } from './status'
-import { blocks, controls, fitTerminal } from './surface'
+import { blocks, claimTerminal, controls, fitTerminal } from './surface'
 import { terminalConnectionOptions } from './terminal-sheets'
 import { workViewNotice } from './work-view-notice'
 
@@ -56,6 +56,7 @@ function watchSurroundings(): void {
   watching = true
   addEventListener('resize', fitTerminal)
   for (const act of ['pointerdown', 'wheel']) addEventListener(act, pressed, { capture: true, passive: true })
+  addEventListener('focus', claimTerminal, true)
   visualViewport?.addEventListener('resize', fitTerminal)
   new ResizeObserver(() => {
     fitTerminal()

@@ -43,10 +43,38 @@ export async function openShell(app: App, native: PracticeNative) {
   return shells.at(-1)!
 }
 
-/** Types where the focus is, as a phone's keyboard does. */
+const askBrowser = (method: string, parameters: object) =>
+  (cdp() as unknown as { send(method: string, parameters: object): Promise<unknown> }).send(
+    method,
+    parameters,
+  )
+
+/** Writes where the focus is, as a dictation does: without a key. */
 export async function typeText(text: string): Promise<void> {
-  const browser = cdp() as unknown as { send(method: string, parameters: object): Promise<unknown> }
-  await browser.send('Input.insertText', { text })
+  await askBrowser('Input.insertText', { text })
+}
+
+/**
+ * Types where the focus is, as a phone's keyboard does: no key says what it writes, and they come faster than the page
+ * takes them in. '<' erases. The steps of `composed` are left as an unfinished word.
+ */
+export async function typeByThumb(text: string, composed: string[] = []): Promise<void> {
+  const commands: Record<string, string> = { '<': 'deleteBackward', '\n': 'insertNewline' }
+  const asked: Promise<unknown>[] = []
+  const ask = (method: string, parameters: object) => asked.push(askBrowser(`Input.${method}`, parameters))
+  function press(write?: () => void, command?: string): void {
+    const key = { windowsVirtualKeyCode: 229, key: 'Unidentified', commands: command && [command] }
+    ask('dispatchKeyEvent', { type: 'rawKeyDown', ...key })
+    write?.()
+    ask('dispatchKeyEvent', { type: 'keyUp', ...key })
+  }
+  for (const key of text) {
+    if (commands[key]) press(undefined, commands[key])
+    else press(() => ask('insertText', { text: key }))
+  }
+  for (const text of composed)
+    press(() => ask('imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length }))
+  await Promise.all(asked)
 }
 
 /** Holds something until what the press opens is there. */

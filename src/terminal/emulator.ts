@@ -11,6 +11,7 @@ import { scrollback } from './flood'
 import { pasteText, takeInput } from './page/input'
 import { blocks, fitTerminal, terminalTheme } from './page/surface'
 import { showTerminalLink } from './page/terminal-sheets'
+import { coreOf, takeWriting } from './page/writing'
 import { replayOutput, startPump, writeError } from './pump'
 import {
   activeItem,
@@ -83,6 +84,7 @@ function openEmulator(record: TerminalItem): DrawnTerminal {
   blocks.append(element)
   term.open(element)
   leaveByKey(term)
+  takeWriting(term)
   const item = Object.assign(record, { term, fit, element })
 
   let typed = false
@@ -106,10 +108,6 @@ function openEmulator(record: TerminalItem): DrawnTerminal {
   startPump()
   return item
 }
-
-/** Its add-ons take it so too. It tells what a person does from the emulator's own answers, just before the data. */
-const coreOf = (term: Terminal) =>
-  (term as unknown as { _core: { coreService: { onUserInput(listener: () => void): void } } })._core
 
 /** Tab and Escape belong to the program in the terminal: without another key there would be no way out. */
 function leaveByKey(term: Terminal): void {

@@ -10,6 +10,7 @@ import {
   screenRows,
   tabNames,
   terminalShows,
+  typeByThumb,
   typeText,
 } from '../../practice/harness/terminal-steps'
 import { startHost } from '../../practice/host'
@@ -57,6 +58,16 @@ test('a trusted server takes keys, the Ctrl latch and pastes, until its line is 
   await app.tap('向上')
   await app.waitFor(() => shell.received === '你好\x03c\x1b[A')
   assert.isTrue(app.document.activeElement?.matches('.xterm textarea'))
+
+  shell.received = ''
+  await typeByThumb('rm -r a1<2\nls', ['n', 'ni'])
+  await app.tap('Tab')
+  await app.waitFor(() => shell.received.includes('\t'))
+  await typeByThumb('helo')
+  app.find<HTMLTextAreaElement>('.xterm textarea').select()
+  await typeText('hello') // the keyboard corrects its word
+  await app.waitFor(() => shell.received.endsWith('lo'))
+  assert.equal(shell.received, 'rm -r a1\x7f2\rlsni\thelo\x7flo')
 
   shell.print('\x1b[?1h应用') // less and htop ask for their own form of the cursor keys
   await terminalShows(app, '应用')

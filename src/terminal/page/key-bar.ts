@@ -39,11 +39,11 @@ function key(face: unknown, title: string, bytes: string, place?: string) {
 function press(bytes: string): void {
   const item = activeItem()
   if (!item) return
+  if (isConnected(item)) focusTerminalInput() // first: a word that is still being composed comes before the key
   sendKey(item, bytes)
-  if (isConnected(item)) focusTerminalInput()
 }
 
 function latch(): void {
-  setControlKey(!terminalState.controlKey)
   focusTerminalInput()
+  setControlKey(!terminalState.controlKey)
 }

@@ -42,15 +42,30 @@ export function selectCells(term: Terminal, start: number, end: number): void {
   term.select(from % term.cols, Math.floor(from / term.cols), to - from)
 }
 
-/** The cell, even a blank one, with all that is written directly left and right of it in its row. */
+export function isSelected(term: Terminal, cell: number): boolean {
+  const { start = 0, end = 0 } = selectedCells(term) ?? {}
+  return cell >= start && cell < end
+}
+
+/** The cell, even a blank one, with all that is written directly left and right of it in its line. */
 export function selectTerminalWord(term: Terminal, cell: number): void {
+  const { cols, buffer } = term
+  /** The line of the cell before goes on here, maybe in the next row. */
+  const goesOn = (index: number) =>
+    index % cols > 0 || buffer.active.getLine(index / cols)?.isWrapped === true
   const isFilled = (index: number) => {
     const found = cellAt(term, index)
-    return found?.getWidth() === 0 || Boolean(found?.getChars().trim())
+    return found?.getWidth() === 0 || Boolean(found?.getChars().trim()) || isLeftFree(index)
   }
+  /** At a row's end, where a wide character had no room. */
+  const isLeftFree = (index: number) =>
+    (index + 1) % cols === 0 &&
+    !cellAt(term, index)?.getChars() &&
+    goesOn(index + 1) &&
+    cellAt(term, index + 1)?.getWidth() === 2
   let [start, end] = [cell, cell + 1]
-  while (start % term.cols && isFilled(start - 1)) start--
-  while (end % term.cols && isFilled(end)) end++
+  while (goesOn(start) && isFilled(start - 1)) start--
+  while (goesOn(end) && isFilled(end)) end++
   selectCells(term, start, end)
 }
 

@@ -6,7 +6,7 @@ import { type FloatingMenu, openFloatingMenu } from '../../shell/frame/touch/flo
 import type { Place } from '../../shell/frame/touch/selection-handles'
 import { showTerminalPaste } from '../page/terminal-sheets'
 import { type DrawnTerminal, isOnScreen } from '../terminals'
-import { clamp, selectedCells, selectTerminalWord, terminalCell } from './cells'
+import { clamp, isSelected, selectTerminalWord, terminalCell } from './cells'
 import { copyTerminalSelection, enterSelectionMode, showLatestOutput } from './selection'
 
 /** To the window's edges, and to a finger below. */
@@ -30,8 +30,7 @@ export function openTerminalContext(item: DrawnTerminal, at: Place): void {
   globalThis.Native?.hideKeyboard?.()
   getSelection()?.removeAllRanges()
   // What a mouse has selected and then clicks on stays: it has no other way to copy that.
-  const { start = 0, end = 0 } = selectedCells(term) ?? {}
-  if (!item.selectionMode && (cell < start || cell >= end)) term.clearSelection()
+  if (!item.selectionMode && !isSelected(term, cell)) term.clearSelection()
 
   function takeWord(): void {
     if (!term.hasSelection()) selectTerminalWord(term, cell)

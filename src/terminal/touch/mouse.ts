@@ -1,4 +1,5 @@
 import type { DrawnTerminal } from '../terminals'
+import { isSelected, terminalCell } from './cells'
 import { clearTerminalSelection } from './selection'
 
 /** Where the browser doesn't say what made a mouse event: this long after a touch, it was the touch. */
@@ -28,11 +29,15 @@ export function guardMouse(item: DrawnTerminal): () => void {
     if (!byTouch(event)) {
       item.term.textarea!.inputMode = 'text'
       endsSelection = Boolean(item.selectionMode)
-      if (!endsSelection) return
-      clearTerminalSelection(item)
+      if (endsSelection) clearTerminalSelection(item)
+      else if (!opensMenu(event)) return
     }
     swallow(event)
   }
+
+  /** The menu is for what is selected there. A program that tracks the mouse would get the press, and that be gone. */
+  const opensMenu = (event: MouseEvent) =>
+    event.button === 2 && isSelected(item.term, terminalCell(item.term, event))
 
   function release(event: MouseEvent): void {
     if (endsSelection || byTouch(event)) swallow(event)

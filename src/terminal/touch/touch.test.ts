@@ -36,6 +36,15 @@ function swipe(app: App, pixels: number, { rest }: { rest: boolean }): void {
   send('touchend', 200 + pixels, rest ? 200 : 30)
 }
 
+/** In the first row, so far from its left end. */
+function mouse({ find, window }: App, type: string, x: number, init: MouseEventInit = {}): void {
+  const { left, top } = find(surface).getBoundingClientRect()
+  const place = { clientX: left + x, clientY: top + 5, bubbles: true, cancelable: true }
+  const event = new window.MouseEvent(type, { ...place, ...init })
+  Object.defineProperty(event, 'sourceCapabilities', { value: { firesTouchEvents: false } })
+  find(surface).dispatchEvent(event)
+}
+
 test("a finger scrolls the history, or the program that tracks the mouse, and is never that program's click", async () => {
   const { app, native, shell, cell } = await openTerminal()
   const top = () => Number(screenRows(app)[0])
@@ -95,6 +104,25 @@ test('a held word is selected whole, also in wide characters, and its handles wi
   assert.equal(copied(), '你好世界ab 下一')
   await dragEnd(-20)
   assert.equal(copied(), '你')
+  await app.tap('#terminal-selection-close')
+
+  // An address over many rows, at whose ends not every wide character has room.
+  const address = `https://vantle.test/${'登录a'.repeat((shell.columns * shell.rows * 0.7) / 5)}`
+  shell.print(`\x1b[H\x1b[2J打开 ${address} 继续`)
+  await terminalShows(app, '继续')
+  await hold(app, surface, toolbar)
+  await app.tap('#terminal-context-copy')
+  assert.equal(copied(), address)
+
+  // A mouse selects with Shift what a program on the screen would else take for its own.
+  shell.print('\x1b[H\x1b[2J\x1b[?1000h\x1b[?1006h两个 词语 末尾')
+  await terminalShows(app, '末尾')
+  mouse(app, 'mousedown', 0, { shiftKey: true, detail: 1 })
+  mouse(app, 'mousemove', 9.5 * cell.width, { buttons: 1 })
+  mouse(app, 'mouseup', 9.5 * cell.width)
+  for (const type of ['mousedown', 'contextmenu', 'mouseup']) mouse(app, type, cell.width, { button: 2 })
+  await app.tap('#terminal-context-copy')
+  assert.equal(copied(), '两个 词语')
 
   await app.tap('#nav-home')
   assert.isNull(app.document.querySelector('.selection-handle'))

@@ -83,6 +83,8 @@ function openEmulator(record: TerminalItem): DrawnTerminal {
   })
   blocks.append(element)
   term.open(element)
+  // xterm hides its rows from screen readers. Its own mode for them lets the browser act on keys: F5 would reload.
+  element.querySelector('.xterm-rows')!.ariaHidden = null
   leaveByKey(term)
   takeWriting(term)
   const item = Object.assign(record, { term, fit, element })
@@ -111,7 +113,7 @@ function openEmulator(record: TerminalItem): DrawnTerminal {
 
 /** Tab and Escape belong to the program in the terminal: without another key there would be no way out. */
 function leaveByKey(term: Terminal): void {
-  term.textarea!.ariaDescription = '按 Ctrl+F6 离开终端'
+  Object.assign(term.textarea!, { ariaLabel: '终端输入', ariaDescription: '按 Ctrl+F6 离开终端' })
   term.attachCustomKeyEventHandler(event => {
     if (!event.ctrlKey || event.key !== 'F6') return true
     event.preventDefault()

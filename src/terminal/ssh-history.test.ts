@@ -55,6 +55,8 @@ test("home's cards turn their pages, lead back into tmux, and show the last line
   assert.lengthOf((await native.machine('phone').terminal.tmuxSessions())!, 3)
   await app.tap('#nav-home')
   await app.sees('deploy@phone:~$', '.ssh-preview')
+  const removal = (card: number) => cards()[card]?.nextElementSibling?.getAttribute('title')
+  assert.deepEqual([removal(0), removal(1)], ['关闭终端并移除历史', '移除 SSH 历史'])
   assert.lengthOf(cards(), 4)
 
   await app.tap(cards()[0]!)

@@ -64,6 +64,8 @@ function cardView(row: SshHistoryEntry) {
   const profile = serverProfile(row.profileId)!
   const open = () => (isLive(terminals.get(row.id)) ? showTerminal(row.id) : connectAgain(row, row.id))
   const remove = () => requestCloseTerminal(row.id, true)
+  const ends = terminals.has(row.id)
+  const title = ends ? '关闭终端并移除历史' : '移除 SSH 历史'
   return html`<div class="sheet ssh-card">
     <button type="button" title="连接 ${profile.name}" @click=${open}>
       <span class="ssh-preview">${lastLines(row.id) || addressOf(profile)}</span>
@@ -73,7 +75,7 @@ function cardView(row: SshHistoryEntry) {
         <small class="cut">${profile.host}</small>
       </span>
     </button>
-    ${iconButton({ icon: 'x', title: '移除 SSH 历史', small: true, click: remove })}
+    ${iconButton({ icon: 'x', title, small: true, ends, click: remove })}
   </div>`
 }
 

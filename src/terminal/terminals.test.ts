@@ -50,6 +50,7 @@ test('a trusted server takes keys, the Ctrl latch and pastes, until its line is 
   await app.waitFor(() => shell.rows === app.find('.xterm-rows').childElementCount && shell.columns < 80)
   const bottom = (selector: string) => app.find(selector).getBoundingClientRect().bottom
   assert.isAtMost(bottom('.xterm-screen'), bottom('#terminal-surface'))
+  assert.isNull(app.find('.xterm-rows').closest('[aria-hidden="true"]'), 'a screen reader finds the text')
 
   await app.tap('#terminal-ctrl')
   await typeText('你好') // several characters leave the latch on

@@ -1,46 +1,60 @@
+import { attributeOf, childOf, unwrap, wordElement, wordText } from './word-xml'
+
 // The renderer makes an SVG of each drawing of an older form. Word writes one beside each of its newer ones, too, for
 // readers like it; other programs don't.
 
-/** What may hold a drawing without an older form. Only then is a part, which may have many megabytes, read for it. */
-const mayLackOlderForm = /txbxContent|<w:object|<v:textpath|(?:Choice|Fallback\/)>\s*<\/mc:AlternateContent/
-
 /** Puts drawings into the words that the renderer knows. It passes over all others, with the text in them. */
-export function withKnownDrawings(xml: string): string {
-  return withOlderForms(xml)
-    .replace(/<\/?v:group\b[^>]*>/g, '')
-    .replace(/(<\/?)v:(?:roundrect|polyline|curve|arc)\b/g, '$1v:shape')
-    .replace(/(<\/?)w:object\b/g, '$1w:pict')
-}
-
-function withOlderForms(xml: string): string {
-  if (!mayLackOlderForm.test(xml)) return xml
-  const part = new DOMParser().parseFromString(xml, 'application/xml')
-  const element = (name: string, ...content: (Node | string)[]) => {
-    const created = part.createElementNS(part.documentElement.namespaceURI, `w:${name}`)
-    created.append(...content)
-    return created
-  }
-  for (const either of part.querySelectorAll('AlternateContent')) {
-    const older = either.querySelectorAll(':scope > Fallback > :not(pict:empty)') // LibreOffice writes empty ones
-    either.replaceWith(
-      ...(older.length ? older : either.querySelectorAll(':scope > Choice:first-of-type > *')),
-    )
-  }
+export function withKnownDrawings(part: Document): void {
   for (const text of part.querySelectorAll('drawing txbxContent')) {
-    text.closest('drawing')!.before(element('pict', element('shape', element('textbox', text))))
+    const shape = wordElement(part, 'shape')
+    text.closest('drawing')!.before(wordElement(part, 'pict', shape))
+    shape.append(wordElement(part, 'textbox', text))
   }
   for (const drawing of part.querySelectorAll('drawing')) {
     if (drawing.querySelector('wsp') && !drawing.querySelector('pic, graphicFrame')) drawing.remove()
   }
   for (const art of part.querySelectorAll('textpath')) {
-    const text = element('r', element('t', art.getAttribute('string') ?? ''))
+    const text = wordElement(part, 'r', wordText(part, attributeOf(art, 'string') ?? ''))
     art.parentElement!.removeAttribute('fillcolor') // that of the letters
-    art.replaceWith(element('textbox', element('txbxContent', element('p', text))))
+    art.replaceWith(
+      wordElement(part, 'textbox', wordElement(part, 'txbxContent', wordElement(part, 'p', text))),
+    )
   }
   for (const object of part.querySelectorAll('object')) {
-    if (!object.querySelector('imagedata')) object.replaceChildren(element('shape', element('imagedata')))
+    const picture = object.querySelector('imagedata')
+      ? []
+      : [wordElement(part, 'shape', wordElement(part, 'imagedata'))]
+    if (picture.length) object.replaceChildren(...picture)
+    rename(object, 'pict')
   }
-  return new XMLSerializer().serializeToString(part)
+  for (const group of part.querySelectorAll('pict group')) unwrap(group)
+  for (const shape of part.querySelectorAll('roundrect, polyline, curve, arc')) rename(shape, 'shape')
+}
+
+/** Of a content's two forms the older one stays, which the renderer knows, unless there is none. */
+export function chooseForms(part: Document): void {
+  for (const either of part.querySelectorAll('AlternateContent')) {
+    const older = childOf(either, 'Fallback')
+    const isEmpty = Array.from(older?.children ?? []).every(
+      ({ localName, childElementCount }) => localName === 'pict' && !childElementCount, // as LibreOffice writes it
+    )
+    const chosen = isEmpty ? childOf(either, 'Choice') : older
+    if (!chosen) either.remove()
+    else {
+      either.replaceWith(chosen)
+      unwrap(chosen)
+    }
+  }
+}
+
+function rename(element: Element, name: string): void {
+  const renamed = wordElement(element.ownerDocument, name)
+  for (const { namespaceURI, name: attribute, value } of element.attributes) {
+    renamed.setAttributeNS(namespaceURI, attribute, value)
+  }
+  element.before(renamed)
+  renamed.append(element)
+  unwrap(element)
 }
 
 /**

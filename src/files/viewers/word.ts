@@ -1,10 +1,10 @@
-import { renderAsync } from 'docx-preview'
+import { parseAsync, renderDocument } from 'docx-preview'
 import createPurifier from 'dompurify'
-import { strFromU8, strToU8 } from 'fflate'
-import { readZipEntries, zipEntries } from '../../presentation/model/package/package'
 import type { RichView } from './rich-view'
-import { unpackDrawings, withKnownDrawings } from './word-drawings'
+import { unpackDrawings } from './word-drawings'
+import { readParts } from './word-parts'
 import { fitPictures, mendPictures } from './word-pictures'
+import { placeSigns } from './word-signs'
 
 const policy = "default-src 'none'; img-src data:; style-src 'unsafe-inline'; font-src data:"
 
@@ -21,6 +21,13 @@ const look = `
     display: inline-grid !important; place-items: center; min-width: 6.5em; max-width: 100%; min-height: 1.5em;
     vertical-align: bottom; background: #e5e8ec; color: #586679; font: 12px/1.5 sans-serif; text-align: center;
   }
+  section.docx > ol { margin: 1em 0 0; padding: 0; list-style: none }
+  .laid-over { display: inline-grid; place-items: center; margin: 1px }
+  .laid-over > * { grid-area: 1 / 1; line-height: 1 }
+  .laid-over > :is(.ring, .square) {
+    min-width: 1.5em; height: 1.5em; border: 1px solid; box-sizing: border-box; -webkit-text-fill-color: transparent;
+  }
+  .laid-over > .ring { border-radius: 50% }
   .text-box { margin-block: 6px; padding: 4px 8px }
   .text-box:not([style]) [style*="color: rgb(255, 255, 255)"] { color: inherit !important }
   @media (max-width: 700px) {
@@ -42,44 +49,39 @@ export async function showWordDocument(view: RichView, bytes: Uint8Array): Promi
   frame.srcdoc = `<!doctype html><meta charset="utf-8">
     <meta name="viewport" content="width=device-width, initial-scale=1">
     <meta http-equiv="Content-Security-Policy" content="${policy}">
-    <style>${look}</style><body>${harmless(withPlainBullets(styles.innerHTML) + body.innerHTML)}`
+    <style>${look}</style><body>${harmless(styles.innerHTML + body.innerHTML)}`
   frame.addEventListener('load', () => view.update({ status: '' }))
   view.content.replaceChildren(frame)
 }
 
-/** Most bullets are characters of Symbol and Wingdings, which few devices have. */
-function withPlainBullets(rules: string): string {
-  return rules.replaceAll('\uF0A7', '▪').replace(/[\uE000-\uF8FF]/g, '•')
+const settings = {
+  useBase64URL: true,
+  renderAltChunks: false,
+  ignoreFonts: true,
+  breakPages: true,
+  ignoreLastRenderedPageBreak: true,
+  trimXmlDeclaration: false,
 }
 
 /** What is wrong with a file is said in a developer's words, which help no reader. */
 async function rendered(bytes: Uint8Array) {
   const [styles, body] = [document.createElement('div'), document.createElement('div')]
   try {
-    await renderAsync(withinLimits(bytes), body, styles, {
-      useBase64URL: true,
-      renderAltChunks: false,
-      ignoreFonts: true,
-      breakPages: true,
-      ignoreLastRenderedPageBreak: true,
-    })
+    const { archive, parts, signs } = readParts(bytes)
+    const content = await parseAsync(archive, settings)
+    for (const part of content.parts) {
+      const known = parts.get(part.path.replace(/^\//, ''))
+      if (known) part.parseXml(known.documentElement)
+    }
+    for (const node of await renderDocument(content, settings)) {
+      const place = node.nodeName === 'STYLE' ? styles : body
+      place.append(node)
+    }
+    placeSigns(body, signs)
   } catch (cause) {
     throw new Error('文件无法预览', { cause })
   }
   return { styles, body }
-}
-
-/**
- * The renderer unpacks whatever an archive holds. It gets one that has been unpacked within limits and is
- * merely stored again, so that not even a false size lets more through.
- */
-function withinLimits(bytes: Uint8Array): Uint8Array {
-  const entries = readZipEntries(bytes).entries.map(({ name, data }) =>
-    /^word\/[^/]+\.xml$/.test(name)
-      ? { name, data: strToU8(withKnownDrawings(strFromU8(data))) }
-      : { name, data },
-  )
-  return zipEntries(entries, { level: 0 })
 }
 
 function harmless(markup: string): string {

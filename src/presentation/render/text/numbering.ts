@@ -63,7 +63,7 @@ const romanNumerals: [value: number, numeral: string][] = [
   [1, 'I'],
 ]
 
-function toRoman(n: number): string {
+export function toRoman(n: number): string {
   if (n <= 0) return `${n}`
   let rest = n
   let text = ''

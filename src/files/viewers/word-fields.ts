@@ -1,0 +1,95 @@
+import { replaceSymbols } from '../../presentation/render/text/symbols'
+import { drawEquation } from './word-equations'
+import { pageSign, type Signs, signFor } from './word-signs'
+import { attributeOf, childOf, switchIn, valueIn, wordElement, wordText } from './word-xml'
+
+interface Field {
+  code: string
+  /** What a field of a form holds. */
+  form?: Element
+  /** How many pieces of text were seen before the code, or before the result. */
+  from: number
+  hasResult: boolean
+}
+
+/**
+ * Leaves of each field what is seen: its result, or what Word works out itself. The renderer would leave out all
+ * that shares a run with a field's marks, and show what stands in a code.
+ */
+export function showResults(part: Document, signs: Signs): void {
+  markSimpleFields(part)
+  const open: Field[] = []
+  const seen: Element[] = []
+  for (const piece of part.querySelectorAll('r > :not(rPr)')) {
+    const field = open.at(-1)
+    if (piece.localName === 'instrText') {
+      if (field && !field.hasResult) field.code += piece.textContent
+      piece.remove()
+    } else if (piece.localName === 'fldChar') {
+      const type = attributeOf(piece, 'fldCharType')
+      if (type === 'begin') {
+        open.push({ code: '', form: childOf(piece, 'ffData'), from: seen.length, hasResult: false })
+      } else if (field) {
+        // Only now: a field that never ends hides nothing.
+        if (!field.hasResult) for (const code of seen.splice(field.from)) code.remove()
+        field.hasResult = true
+        if (type === 'end') {
+          open.pop()
+          const isEmpty = seen.length - field.from < 2 && !seen[field.from]?.textContent
+          const result = isEmpty ? workedOut(field, part, signs) : undefined
+          if (result) {
+            piece.before(result)
+            seen.push(result)
+          }
+        }
+      }
+      piece.remove()
+    } else seen.push(piece)
+  }
+}
+
+/** Puts the short form of a field into the long one. */
+function markSimpleFields(part: Document): void {
+  for (const field of part.querySelectorAll('fldSimple')) {
+    const mark = (type: string) => {
+      const created = wordElement(part, 'fldChar')
+      created.setAttributeNS(created.namespaceURI, 'w:fldCharType', type)
+      return created
+    }
+    const code = wordElement(part, 'instrText', attributeOf(field, 'instr') ?? '')
+    field.prepend(wordElement(part, 'r', mark('begin'), code, mark('separate')))
+    field.append(wordElement(part, 'r', mark('end')))
+  }
+}
+
+function workedOut({ code, form }: Field, part: Document, signs: Signs): Element | undefined {
+  const [, name = '', rest = ''] = /^\s*(\w+)(.*)/s.exec(code) ?? []
+  switch (name.toUpperCase()) {
+    case 'PAGE':
+      return signFor(part, pageSign('page-number'), signs)
+    case 'NUMPAGES':
+    case 'SECTIONPAGES':
+      return signFor(part, pageSign('page-count'), signs)
+    case 'EQ':
+      return signFor(part, drawEquation(rest), signs)
+    case 'FORMCHECKBOX': {
+      const box = childOf(form, 'checkBox')
+      return wordText(part, (switchIn(box, 'checked') ?? switchIn(box, 'default')) ? '☒' : '☐')
+    }
+    case 'FORMDROPDOWN': {
+      const list = childOf(form, 'ddList')
+      const entries = Array.from(list?.children ?? []).filter(child => child.localName === 'listEntry')
+      const chosen = Number(valueIn(list, 'result') ?? valueIn(list, 'default') ?? 0)
+      return wordText(part, attributeOf(entries[chosen], 'val') ?? '')
+    }
+    case 'MACROBUTTON':
+    case 'GOTOBUTTON':
+      return wordText(part, rest.trim().replace(/^\S+\s*/, ''))
+    case 'SYMBOL': {
+      const character = String.fromCharCode(Number(/\S+/.exec(rest)?.[0]))
+      return wordText(part, replaceSymbols(character, /\\f\s*"?([^"\\]*)/.exec(rest)?.[1]))
+    }
+    default:
+      return undefined
+  }
+}

@@ -212,6 +212,11 @@ test('a tmux session is entered and ended by its name from any login shell, and 
     ['bash', home => fs.appendFileSync(join(home, '.profile'), startFile)],
     [
       'bash',
+      home =>
+        fs.writeFileSync(join(home, '.bashrc'), `[ -z "$SSH_TTY" ] || ${startFile.replace('exec ', '')}`),
+    ],
+    [
+      'bash',
       home => {
         fs.rmSync(join(home, '../bin/tmux'))
         fs.writeFileSync(join(home, '../bin/tmux'), oldTmux, { mode: 0o755 })
@@ -229,6 +234,8 @@ test('a tmux session is entered and ended by its name from any login shell, and 
     await expect.poll(shown, patiently).toBe(`${name}\n`)
     const { sessions } = (await page.call('sshTmux', id, 'stop', name)) as TmuxList
     assert.notInclude(JSON.stringify(sessions), name)
+    await page.call('sshConnectTmux', id, 100, 30, name, true)
+    await expect.poll(shown, patiently).toContain(name)
   }
   await Promise.all(hosts.map(enter))
 })

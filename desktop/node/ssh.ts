@@ -83,8 +83,8 @@ export async function logIn(login: Login, connector?: ConnectorPackage): Promise
     const pty = { term: 'xterm-256color', cols, rows }
     // Typed into a shell, it would reach whatever program a start file has put on the screen.
     const entrance =
-      options.tmux && login.system === 'linux' && (await tmuxEntrance(options.tmux, options.create))
-    const command = wsl ? `${wsl} --cd ~` : entrance
+      options.tmux && login.system === 'linux' ? await tmuxEntrance(options.tmux, options.create) : undefined
+    const command = wsl ? `${wsl} --cd ~` : entrance?.command
     const start = () =>
       session<Shell>(
         (client, opened) =>
@@ -93,7 +93,9 @@ export async function logIn(login: Login, connector?: ConnectorPackage): Promise
           let exited = false
           channel.on('data', output).stderr.on('data', output)
           channel.on('exit', () => (exited = true)).on('close', () => ended(exited))
-          if (options.tmux && !entrance) channel.write(`${attachCommand(options.tmux, options)}\n`)
+          // Where that fails, the person sees what the start file has opened.
+          if (entrance) channel.once('data', (text: string) => entrance.began(text).catch(() => {}))
+          else if (options.tmux) channel.write(`${attachCommand(options.tmux, options)}\n`)
           done(null, {
             write: text => channel.write(text),
             resize: (columns, rows) => channel.setWindow(rows, columns, 0, 0),

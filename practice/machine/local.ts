@@ -63,7 +63,7 @@ export function useOwnShell(machine: MadeUpMachine): () => void {
     const { spawn } = await import('@lydell/node-pty').catch(() => {
       throw new Failure('这台电脑上无法打开终端，请重新运行 npm ci 后再试')
     })
-    const words = tmux ? ['-c', await tmuxEntrance(tmux, create)] : []
+    const words = tmux ? ['-c', (await tmuxEntrance(tmux, create)).command] : []
     const terminal = spawn(SHELL, words, { name: env.TERM, cols, rows, cwd: home, env })
     const shell: Shell = {
       write: text => terminal.write(text),

@@ -10,7 +10,7 @@ import { listen } from '../../../desktop/node/network'
 import { findProgram, findPython } from '../../../scripts/programs'
 import type { ProfileForm } from '../../../src/shell/bridge'
 
-const programs = 'sh bash cat env grep head id mkdir sleep stty tail tmux uname yes'.split(' ')
+const programs = 'sh bash cat env grep head id mkdir ps sleep stty tail tmux uname yes'.split(' ')
 const python = findPython() // slow to ask
 
 const sftpServer = ['/usr/lib/openssh', '/usr/lib/ssh', '/usr/libexec/openssh', '/usr/libexec']

@@ -18,9 +18,9 @@ const notInstalled = 'tmux 未安装，请在服务器环境页安装'
 /**
  * `sh` does it, since fish and tcsh speak languages of their own. The session is called by its id: tmux may take a
  * name for the beginning of another, and knows no "=" against that before 2.1. `settings` are for `sh`, without a single
- * quote.
+ * quote. `client` names the client of a tmux that is open already.
  */
-export function attachCommand(name: string, { create = false, settings = '' } = {}): string {
+export function attachCommand(name: string, { create = false, settings = '', client = '' } = {}): string {
   const first = [
     '[ "$TMUX" ] || printf "\\033[H\\033[J"', // of all this, nothing is left to be seen after tmux
     `command -v tmux >/dev/null || { printf "\\r\\n[%b]\\r\\n" "${asciiOf(notInstalled)}"; exit; }`,
@@ -37,7 +37,7 @@ export function attachCommand(name: string, { create = false, settings = '' } = 
       : '[ "$t" ] || tmux has-session -t "=$n"', // says that it is gone
     '[ "$t" ] || exit',
     'tmux set-option -t "$t" mouse on 2>/dev/null',
-    '[ "$TMUX" ] && exec tmux switch-client -t "$t"', // a start file has opened it
+    `[ "$TMUX" ] && exec tmux switch-client ${client} -t "$t"`, // a start file has opened it
     'exec tmux -u attach-session -t "$t"',
   ]
   return `sh -c '${steps.join('; ')}' sh '${asciiOf(name)}'`

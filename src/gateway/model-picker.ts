@@ -33,6 +33,8 @@ export interface SupplierModelPicker {
   setNativeModels(result: NativeModelList): void
   /** A supplier is chosen. */
   enabled(): boolean
+  /** The person has made a choice of their own. */
+  changed(): boolean
   /** The model to save. A name that its supplier doesn't know yet is added there first, also if the page is left. */
   resolve(): Promise<string>
 }
@@ -61,6 +63,7 @@ export function mountSupplierModelPicker(
     [source, { selected: model, typed: source && saved ? (saved.upstreamModel ?? '') : model }],
   ])
   let native: NativeModelList = { data: options.nativeModels }
+  let changed = false
 
   const chosen = () => choices.get(source)!
   const supplierModels = () => catalog.data.filter(row => sourceOf(row, catalog.sources) === source)
@@ -74,13 +77,20 @@ export function mountSupplierModelPicker(
 
   function chooseSource(value: string): void {
     source = value
+    changed = true
     if (!choices.has(source)) choices.set(source, { selected: supplierModels()[0]?.id ?? '', typed: '' })
     draw()
   }
 
   function chooseModel(value: string): void {
     chosen().selected = value
+    changed = true
     draw()
+  }
+
+  function typeModel(event: Event): void {
+    chosen().typed = typed(event)
+    changed = true
   }
 
   function capability(value: string): string {
@@ -101,7 +111,7 @@ export function mountSupplierModelPicker(
         <label id="${prefix}-manual-field" class="field" ?hidden=${noModel || models.value !== manual}>模型名称
           <input id="${prefix}-custom-model" class="mono" maxlength="160" placeholder="输入上游模型名称"
             autocapitalize="off" autocomplete="off" spellcheck="false" .value=${live(chosen().typed)}
-            @input=${(event: Event) => (chosen().typed = typed(event))}>
+            @input=${typeModel}>
         </label>
         ${note('capability', capability(models.value))}
         ${note('model-source', source ? '' : providerNote(native))}`,
@@ -130,6 +140,7 @@ export function mountSupplierModelPicker(
       draw()
     },
     enabled: () => source !== '',
+    changed: () => changed,
     resolve,
   }
 }

@@ -14,6 +14,13 @@ export const defaultAgentPort = 18_866
 /** The servers whose card shows its details. */
 export const expandedServers = new Set<string>()
 
+const news = new EventTarget()
+
+/** Calls back when a list has come, whoever has asked for it. */
+export function onProfilesChange(listener: () => void, signal: AbortSignal): void {
+  news.addEventListener('change', listener, { signal })
+}
+
 export function serverProfile(id: string): ServerProfile | undefined {
   return store.serverProfiles.find(profile => profile.id === id)
 }
@@ -44,6 +51,7 @@ export function takeProfiles(list: ProfileList): void {
 function mirror({ profiles, activeId }: ProfileList): void {
   store.serverProfiles = listOf(profiles)
   store.activeProfileId = activeId ?? store.activeProfileId
+  news.dispatchEvent(new Event('change'))
 }
 
 /**

@@ -82,9 +82,11 @@ test('a change of prompt suggestions offers the reconnect that it needs', async 
   const app = await openApp(host, { session: 's1' })
   await app.tap('#quick-model')
   await app.sees('管理策略不允许在这个项目里跳过审批')
+  host.change('s1', { collaboration_mode: 'plan', claude_permission_mode: 'dontAsk' }) // another device does
   await app.tap('#claude-suggestions')
   await app.tap('保存')
   await app.sees('输入建议设置已保存', '#modal-title')
+  assert.include(sent(host, 'config')[0], { mode: 'plan', permission_mode: 'dontAsk' })
 
   host.fail('POST /sessions/s1/restart', 409, '会话正忙')
   await app.tap('重新连接')

@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { isBusy } from '../../conversation/messages/conversation-rows'
+import { listen } from '../../runtime/news'
 import { errorText } from '../../shell/errors'
 import { closeForGood, openPage } from '../../shell/frame/dialog'
 import { choiceField, optionsOf, switchField, textField } from '../../shell/frame/fields'
@@ -9,7 +10,8 @@ import { toast } from '../../shell/frame/notices'
 import { choice } from '../../shell/frame/option-picker'
 import { failureBanner, iconButton } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
-import { refreshSessions } from '../../shell/sync/sessions'
+import { type EditedForm, editedForm } from '../../shell/sync/edited-form'
+import { readSession, refreshSessions } from '../../shell/sync/sessions'
 import type { ConfigSubmitResult, SessionState } from '../../shell/types'
 import { askSession } from '../config-page'
 import { action, fieldNote } from '../config-views'
@@ -56,15 +58,19 @@ const links: [IconName, string, (back: () => void) => void][] = [
  * a save in that time leaves out none of the draft.
  */
 export function claudeSessionSettings(
-  draft?: { id: string; form: ClaudeForm },
+  draft?: { id: string; edited: EditedForm<ClaudeForm> },
   known?: ClaudeModelCatalog,
 ): void {
-  const session = store.current
+  let session = store.current
   if (!session) return
   const sid = session.id
   const page = openPage('claude-settings', '会话设置 · Claude Code', { session: sid })
-  const saved = formOf(effectiveSessionSettings(session))
-  let form = draft?.id === sid ? draft.form : saved
+  let saved = formOf(session)
+  const edited =
+    draft?.id === sid
+      ? draft.edited
+      : editedForm(saved, async () => formOf(await readSession(sid)), [['model', 'effort']])
+  edited.hear(saved)
   /** The model choice: empty while the name is typed by hand. */
   let listedModel = ''
   let styles: OutputStyles | undefined
@@ -76,18 +82,31 @@ export function claudeSessionSettings(
   const catalog = pageLoad(page.signal, () => read().then(fitForm), draw)
   if (known) catalog.set(fitForm(known))
   void catalog.reload()
-  showPendingSettingsNotice(page.part('pending-settings'), page, {
-    sid,
-    pending: session.pending_config,
-    onCancelled: () => claudeSessionSettings(),
-  })
+  showPendingSettingsNotice(page.part('pending-settings'), page, { sid, pending: session.pending_config })
+  listen('header', page.signal, hear)
+
+  /** Another device, or the agent, may have changed the settings. */
+  function hear(): void {
+    if (!store.current || store.current === session) return
+    session = store.current
+    saved = formOf(session)
+    const { model } = edited.values
+    edited.hear(saved)
+    if (catalog.value && edited.values.model !== model) fitForm(catalog.value)
+    draw()
+  }
+
+  /** With the effort that its model has, and the style of its project. */
+  function fitted(values = edited.values): ClaudeForm {
+    return withAllowedEffort({ ...values, style: values.style || styles?.current }, catalog.value)
+  }
 
   function fitForm(reply: ClaudeModelCatalog): ClaudeModelCatalog {
-    const listed = modelOptions(reply).some(({ value }) => value === modelId(form.model))
+    const model = modelId(edited.values.model)
+    const listed = modelOptions(reply).some(({ value }) => value === model)
     const typing = document.activeElement?.id === 'claude-model-name'
-    listedModel = listed && !typing ? modelId(form.model) : ''
+    listedModel = listed && !typing ? model : ''
     styles = outputStyles(reply.outputStyles) ?? styles
-    form = withAllowedEffort({ ...form, style: form.style || styles?.current }, reply)
     return reply
   }
 
@@ -100,7 +119,7 @@ export function claudeSessionSettings(
         await page.reply(askSession<OutputStyleCatalog>(sid, 'native-output-styles')),
       )
       if (!fresh) throw new Error('未收到原生输出风格目录')
-      if (form.style === styles?.current) form = { ...form, style: fresh.current }
+      if (edited.values.style === styles?.current) edited.hear({ ...edited.values, style: fresh.current })
       styles = fresh
     } catch (error) {
       styleError = errorText(error)
@@ -110,7 +129,7 @@ export function claudeSessionSettings(
   }
 
   function change(values: Partial<ClaudeForm>): void {
-    form = withAllowedEffort({ ...form, ...values }, catalog.value)
+    edited.enter({ ...values, effort: fitted({ ...edited.values, ...values }).effort })
     draw()
   }
 
@@ -122,17 +141,20 @@ export function claudeSessionSettings(
   async function save(): Promise<ConfigSubmitResult> {
     working = 'save'
     draw()
-    const { style } = form
     try {
-      const result = await askSession<ConfigSubmitResult>(sid, 'config', {
-        model: form.model.trim(),
-        effort: form.effort,
-        permission_mode: form.permission,
-        mode: form.mode,
-        prompt_suggestions: catalog.value?.promptSuggestions ? form.suggestions : undefined,
-        output_style: styles && style !== styles.current ? style : undefined,
+      const result = await edited.save(async values => {
+        const { model, effort, permission, mode, suggestions, style } = fitted(values)
+        const result = await askSession<ConfigSubmitResult>(sid, 'config', {
+          model: model.trim(),
+          effort,
+          permission_mode: permission,
+          mode,
+          prompt_suggestions: catalog.value?.promptSuggestions ? suggestions : undefined,
+          output_style: styles && style !== styles.current ? style : undefined,
+        })
+        if (styles && style) styles = { ...styles, current: style }
+        return result
       })
-      if (styles && style) styles = { ...styles, current: style }
       keepSavedSettings(sid, result.pendingConfig)
       refreshSessions().catch(() => {}) // the lists are read again before long
       return result
@@ -152,16 +174,17 @@ export function claudeSessionSettings(
   }
 
   function back(): void {
-    claudeSessionSettings({ id: sid, form }, catalog.value && { ...catalog.value, outputStyles: styles })
+    claudeSessionSettings({ id: sid, edited }, catalog.value && { ...catalog.value, outputStyles: styles })
   }
 
   function draw(): void {
+    const form = fitted()
     page.draw(html`
       <div id="pending-settings"></div>
-      <section class="sheet settings-fields">${modelFields()}</section>
+      <section class="sheet settings-fields">${modelFields(form)}</section>
       <section class="sheet settings-fields">
-        ${permissionField()}
-        ${styles ? styleField(styles) : nothing}
+        ${permissionField(form)}
+        ${styles ? styleField(form, styles) : nothing}
         ${choiceField({
           id: 'claude-mode',
           label: '协作模式',
@@ -169,7 +192,7 @@ export function claudeSessionSettings(
           options: optionsOf({ default: '执行', plan: '计划' }),
           change: mode => change({ mode }),
         })}
-        ${suggestionsField()}
+        ${suggestionsField(form)}
       </section>
       <nav class="sheet" aria-label="Claude 原生能力">
         ${links.map(
@@ -188,7 +211,7 @@ export function claudeSessionSettings(
       </div>`)
   }
 
-  function modelFields() {
+  function modelFields(form: ClaudeForm) {
     const { value, loading, error } = catalog
     const status = loading ? '正在读取模型…' : value && catalogStatus(value)
     const name = textField({
@@ -218,7 +241,7 @@ export function claudeSessionSettings(
       })}`
   }
 
-  function permissionField() {
+  function permissionField(form: ClaudeForm) {
     const { value, error } = catalog
     const bypass = value ? bypassObstacle(value) : 'Bypass：正在检查远端支持情况'
     return choiceField(
@@ -236,7 +259,7 @@ export function claudeSessionSettings(
     )
   }
 
-  function styleField(styles: OutputStyles) {
+  function styleField(form: ClaudeForm, styles: OutputStyles) {
     const [label, value] = ['项目输出风格', form.style ?? styles.current]
     const gone = !styles.available.includes(value) && '所选风格已不在原生目录中，请选择其他风格。'
     const options = styleOptions(styles, value)
@@ -257,13 +280,13 @@ export function claudeSessionSettings(
     </div>`
   }
 
-  function suggestionsField() {
+  function suggestionsField({ suggestions }: ClaudeForm) {
     const offered = catalog.value?.promptSuggestions
     return html`<div>
       ${switchField({
         id: 'claude-suggestions',
         label: '原生输入建议',
-        value: form.suggestions,
+        value: suggestions,
         disabled: !offered,
         change: suggestions => change({ suggestions }),
       })}
@@ -276,7 +299,8 @@ export function claudeSessionSettings(
   }
 }
 
-function formOf(state: SessionState): ClaudeForm {
+function formOf(session: SessionState): ClaudeForm {
+  const state = effectiveSessionSettings(session)
   const permission = permissionOptions(undefined, true).find(
     ({ value }) => value === state.claude_permission_mode,
   )

@@ -96,4 +96,16 @@ test('an open page shows what another device saves, and keeps the error of its o
   await host.handle({ method: 'POST', path: '/sessions/s1/config', body: { effort: 'low' } })
   await app.sees('已保存，关闭 CLI 工作视图后自动应用')
   assert.equal(app.text('#form-error'), '磁盘已满')
+  await app.waitFor(() => fieldValue(app, '#config-effort') === 'low')
+
+  host.change('s1', { sandbox: 'read-only', approval: 'on-request' }) // a laptop takes the full access back
+  await app.choose('#config-effort', 'medium')
+  await app.tap('保存并应用')
+  await dialogClosed(app)
+  assert.deepEqual(sent(host, 'config').at(-1), {
+    model: 'atlas-5',
+    effort: 'medium',
+    sandbox: 'read-only',
+    approval: 'on-request',
+  })
 })

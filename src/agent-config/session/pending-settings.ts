@@ -19,8 +19,8 @@ interface NoticeOptions {
   sid: string
   /** What is known of the session's held settings before the host has been asked. */
   pending?: PendingConfig | null
-  /** The page shows the values that are gone now: this opens it anew, or leaves it. */
-  onCancelled(): void
+  /** For a page that doesn't follow the session's settings: it shows values that are gone now. */
+  onCancelled?(): void
 }
 
 /**
@@ -53,7 +53,7 @@ export function showPendingSettingsNotice(root: HTMLElement, page: Page, options
 
   async function leaveCancelled(): Promise<void> {
     await refreshSessions().catch(() => {}) // the cancel holds all the same
-    if (!page.signal.aborted) onCancelled()
+    if (!page.signal.aborted) onCancelled?.()
   }
 
   function show(next: PendingConfig | undefined): void {
@@ -74,6 +74,7 @@ export function showPendingSettingsNotice(root: HTMLElement, page: Page, options
       const path = route`/sessions/${sid}/pending-config?expected_revision=${revision}`
       await unlessDead(api(path, undefined, 'DELETE'))
       keepPendingSettings(sid, undefined)
+      show(undefined)
       await leaveCancelled()
     } catch (error) {
       cancelError = errorText(error)

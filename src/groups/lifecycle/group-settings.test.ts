@@ -13,12 +13,15 @@ test('a save is a success only when the host reports what was sent', async () =>
   const { app, host, group } = await openGroup()
   await sendToGroup(app, '查一下')
   await openTool(app, '#group-settings')
+  await app.sees('最近协作用量')
+  group.settings.name = '夜班小组' // another device renames it
   await app.choose('#group-paused', '暂停派发')
   host.fail(`PATCH ${groupPath}`, 200) // it answers, and changes nothing
   await app.tap('#group-settings-save')
   await app.sees('未确认保存成功', '#form-error')
   await app.tap('#group-settings-save')
   await app.sees('派发已暂停', '#group-chat-subtitle')
+  assert.equal(group.settings.name, '夜班小组')
 
   await openTool(app, '#group-settings')
   await app.tap('新一轮继续')

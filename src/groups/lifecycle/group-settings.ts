@@ -6,6 +6,7 @@ import { pageLoad } from '../../shell/frame/loads'
 import { toast } from '../../shell/frame/notices'
 import { commandButton, loadingState, note } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
+import { editedForm } from '../../shell/sync/edited-form'
 import { changeDraft, groupDraft } from '../drafts'
 import { readGroup, saveGroupSettings } from '../group-host'
 import { backToChat, statusLine, writingField } from '../page-parts'
@@ -15,6 +16,7 @@ import { confirmDissolveGroup } from './dissolve'
 import {
   isEchoed,
   maxima,
+  relayLimits,
   roundUse,
   type SettingsForm,
   settingsBody,
@@ -43,39 +45,40 @@ const notes = {
 export function showGroupSettings(gid: string): void {
   const page = openPage('group-settings', '群设置')
   const group = pageLoad(page.signal, read, draw)
-  let form = settingsForm({ name: '' })
+  const readForm = async () => {
+    group.set(await readGroup(gid))
+    return settingsForm(group.value!)
+  }
+  const edited = editedForm(settingsForm({ name: '' }), readForm, relayLimits)
   let saving = false
 
   async function read(): Promise<GroupState> {
     const state = await readGroup(gid).catch(error => {
       throw new Error(`读取设置失败：${errorText(error)}`)
     })
-    form = settingsForm(state)
+    edited.hear(settingsForm(state))
     return state
   }
 
   /** Success is what the host reports afterwards, not that it has answered. */
   async function save(): Promise<void> {
-    const body = settingsBody(form, group.value!)
+    settingsBody(edited.values, group.value!) // what can't be sent is said at once
     saving = true
     draw()
-    const echo = await saveGroupSettings(gid, body).finally(() => {
+    await edited.save(send).finally(() => {
       saving = false
       draw()
     })
-    if (!isEchoed(body, echo))
-      throw new Error('服务端返回的设置与提交值不一致，未确认保存成功。请更新主机连接服务后重试。')
     toast('群设置已保存并核验。已运行的旧群工具需在任务结束后重新连接会话。')
   }
 
-  const bound = (field: keyof SettingsForm) => ({
-    id: `group-${field}`,
-    value: form[field],
-    change(value: string) {
-      form[field] = value
-      draw()
-    },
-  })
+  async function send(form: SettingsForm): Promise<void> {
+    const body = settingsBody(form, group.value!)
+    if (!isEchoed(body, await saveGroupSettings(gid, body)))
+      throw new Error('服务端返回的设置与提交值不一致，未确认保存成功。请更新主机连接服务后重试。')
+  }
+
+  const bound = (field: keyof SettingsForm) => ({ id: `group-${field}`, ...edited.bind(field, draw) })
 
   const pick = (
     field: keyof SettingsForm,
@@ -104,7 +107,7 @@ export function showGroupSettings(gid: string): void {
       ${pick('muted', '群免打扰', { false: '关闭 · 接收群通知', true: '开启 · 仅重要提醒' }, notes.muted)}
       ${note(notes.shared + pauseRule + notes.relays)}
       ${pick('unlimited', '自动协作模式', { false: '自定义上限', true: '无限制' }, modeNote, !support.unlimited)}
-      <div class="field-pair group-numbers" ?hidden=${form.unlimited === 'true'}>
+      <div class="field-pair group-numbers" ?hidden=${edited.values.unlimited === 'true'}>
         ${number('max_depth', '最多转派层数', '1–32 层，默认 4；限制 Agent 接力转派的深度。', !support.limits)}
         ${number('max_dispatches', '每轮最多转派次数', '1–512 次，默认 32；仅统计 Agent 自动派发，结果回复不计入。', !support.limits)}
       </div>
@@ -127,7 +130,7 @@ export function showGroupSettings(gid: string): void {
   function draw(): void {
     const { value } = group
     const status = saving ? '正在保存并核验…' : value && !supportOf(value).limits ? notes.noLimits : ''
-    const dissolve = () => confirmDissolveGroup(gid, form.name, () => showGroupSettings(gid))
+    const dissolve = () => confirmDissolveGroup(gid, edited.values.name, () => showGroupSettings(gid))
     page.draw(html`<form novalidate @submit=${(event: Event) => page.save(event, save, backToChat(gid))}>
       ${group.view(fieldsView, loadingState('正在读取暂停规则…'))}
       ${commandButton({ text: '解散群聊', icon: 'trash-2', danger: true, click: dissolve })}

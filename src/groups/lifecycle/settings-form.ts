@@ -16,6 +16,9 @@ export const maxima = {
 const limits = ['max_depth', 'max_dispatches'] as const
 const quotas = ['asset_count_limit', 'asset_total_mb', 'asset_file_mb'] as const
 
+/** A limit means that there is one. */
+export const relayLimits: (keyof SettingsForm)[][] = limits.map(name => ['unlimited', name])
+
 export function supportOf(group: GroupSettings) {
   return {
     delay: Number.isInteger(group.wake_attention_seconds),

@@ -4,7 +4,7 @@ import {
   releasePendingSettingsView,
   showPendingSettingsNotice,
 } from '../../agent-config/session/pending-settings'
-import { changesBinding, readBinding, saveBinding } from '../../gateway/binding'
+import { changesBinding, type GatewayBinding, readBinding, saveBinding } from '../../gateway/binding'
 import { readCatalog } from '../../gateway/gateway-host'
 import { mountSupplierModelPicker, type NativeModelList } from '../../gateway/model-picker'
 import { listOf } from '../../shell/border'
@@ -16,7 +16,9 @@ import { commandButton, inlineConfirm, note } from '../../shell/frame/parts'
 import { openSession } from '../../shell/open-session'
 import { route } from '../../shell/route'
 import { agentName } from '../../shell/store'
+import { editedForm } from '../../shell/sync/edited-form'
 import { api } from '../../shell/transport'
+import { readGroup } from '../group-host'
 import { type Return, statusLine, writingField } from '../page-parts'
 import { agentGlyph, groupRoleColor } from '../roles'
 import type { GroupMember } from '../types'
@@ -40,22 +42,20 @@ export function editGroupMember(gid: string, listed: GroupMember, back: Return):
   const host = memberHost(gid, member.id)
   const page = openPage('group-edit', '成员设置', { back: back.unchanged })
   const hasPicker = member.agent === 'codex' && sid !== ''
-  const form = memberForm(member)
-  /** Its settings as they were saved last. */
+  /** Its settings as the host has them. */
   let saved = member
+  const edited = editedForm(memberForm(member), async () => {
+    const now = (await readGroup(gid)).members.find(({ id }) => id === member.id)
+    if (!now) throw new Error('此成员已不在群聊中')
+    saved = effectiveSessionSettings(now)
+    return memberForm(saved)
+  })
   let tab: keyof typeof tabLabels = 'role'
   let removal: 'asked' | 'running' | undefined
 
   const modelChoice = pageLoad(page.signal, mountPicker, draw)
   const tools = memberTools(page, host, member.name, draw)
-  const bound = (field: keyof MemberForm) => ({
-    id: `group-edit-${field}`,
-    value: form[field],
-    change(value: string) {
-      form[field] = value
-      draw()
-    },
-  })
+  const bound = (field: keyof MemberForm) => ({ id: `group-edit-${field}`, ...edited.bind(field, draw) })
 
   draw()
   if (hasPicker) void modelChoice.reload()
@@ -71,31 +71,32 @@ export function editGroupMember(gid: string, listed: GroupMember, back: Return):
     const [catalog, binding, native] = await page.reply(
       Promise.all([readCatalog(), readBinding(sid, pending), nativeList]),
     )
-    const picker = mountSupplierModelPicker(page.part('group-edit-picker'), 'group-edit', catalog, {
+    return mountSupplierModelPicker(page.part('group-edit-picker'), 'group-edit', catalog, {
       model: binding.enabled ? binding.model : member.model,
       enabled: binding.enabled,
       nativeModels: listOf(native.data),
     })
-    return { binding, picker }
   }
 
   /** Goes to its end also when the dialog is left: settings that wait for the session's CLI would wait for good. */
   async function save(): Promise<void> {
-    const entered = { ...form, name: form.name.trim() }
-    if (!entered.name) throw new Error('请输入成员名称')
-    const { picker, binding } = modelChoice.value ?? {}
-    const model = picker ? await picker.resolve() : entered.model.trim()
-    const chosen = { enabled: picker?.enabled() ?? false, model }
-    const settings = changedSettings(saved, { ...entered, model })
-    await host.saveIdentity({ name: entered.name, role: entered.role, color: entered.color })
-    const rebinds = binding && changesBinding(binding, chosen)
+    if (!edited.values.name.trim()) throw new Error('请输入成员名称')
+    const picker = modelChoice.value
+    const model = await picker?.resolve()
+    const rebound = picker?.changed() ? { enabled: picker.enabled(), model: model! } : undefined
+    if (rebound) edited.enter({ model })
+    await edited.save(form => send(form, rebound))
+  }
+
+  async function send(form: MemberForm, rebound?: GatewayBinding): Promise<void> {
+    const { name, role, color, model } = form
+    const settings = changedSettings(saved, { ...form, model: model.trim() })
+    await host.saveIdentity({ name: name.trim(), role, color })
+    const rebinds = rebound && changesBinding(await readBinding(sid, saved.pending_config), rebound)
     if (!rebinds && !Object.keys(settings).length) return
-    const result = await (rebinds ? saveBinding(sid, chosen, settings) : host.saveSettings(settings))
+    const result = await (rebinds ? saveBinding(sid, rebound, settings) : host.saveSettings(settings))
     releasePendingSettingsView(result.pendingConfig, sid)
     toast(settingsSubmissionNotice(result))
-    if (result.pendingConfig?.status === 'failed') return
-    saved = { ...saved, ...settings }
-    if (picker) modelChoice.set({ picker, binding: chosen })
   }
 
   function setRemoval(next: typeof removal): void {
@@ -137,6 +138,7 @@ export function editGroupMember(gid: string, listed: GroupMember, back: Return):
 
   // All panels stay in the page, one over the other: the picker keeps its state, and the tabs their place.
   function draw(): void {
+    const form = edited.values
     const saves = tab !== 'actions'
     const modelField = hasPicker
       ? html`${note(modelChoice.loading && '正在读取供应商…')}

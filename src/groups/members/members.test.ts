@@ -8,10 +8,11 @@ test('the editor sends only what has changed, and settings wait while the member
   const { app, host, group, bodies } = await openGroup({}, { sessions })
   await app.tap('#group-members')
   await app.tap('阿青的设置')
+  group.members[0]!.role = '看日志' // another device gives it one
   await app.choose('#group-edit-color', '琥珀')
   await app.tap('#group-edit-save')
   await app.tap('阿青的设置')
-  assert.equal(group.members[0]!.color, '#d18a39')
+  assert.include(group.members[0], { color: '#d18a39', role: '看日志' })
   assert.isEmpty(bodies(`POST ${member}/config`))
 
   await app.tap('权限')

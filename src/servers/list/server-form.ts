@@ -7,13 +7,21 @@ import { commandButton } from '../../shell/frame/parts'
 import { activeServerProfile } from '../../shell/host'
 import { openServerPage } from '../../shell/server-page'
 import { store } from '../../shell/store'
+import { editedForm } from '../../shell/sync/edited-form'
 import { repeatableSave } from '../../shell/sync/repeatable'
 import { openForm, portRange } from '../form-page'
-import { defaultAgentPort, loadProfiles, profileAction, serverProfile } from '../profiles'
+import { defaultAgentPort, loadProfiles, onProfilesChange, profileAction, serverProfile } from '../profiles'
 import { holdsBackReload, reloadServerView } from '../switching'
 
 /** The form as it is typed. */
 type Typed = Omit<ProfileForm, 'port' | 'agentPort'> & { port: string; agentPort: string }
+
+/** Where to log in, and with what: a password is for one host alone. */
+const login: (keyof Typed)[] = [
+  ...(['remoteSystem', 'wslDistribution', 'host', 'port', 'username'] as const),
+  ...(['auth', 'password', 'privateKey', 'passphrase', 'clearCredentials'] as const),
+]
+const connector: (keyof Typed)[] = ['agentPort', 'apiUrl']
 
 const systems = optionsOf({ linux: 'Linux', windows: 'Windows 原生', wsl: 'Windows · WSL2' })
 const logins = optionsOf({ password: '密码', key: '私钥' })
@@ -29,9 +37,13 @@ export function editServer(id = ''): void {
   }
   const profile = serverProfile(id)
   if (id && !profile) return
-  const form = typedOf(profile)
+  const edited = editedForm(typedOf(profile), async () => {
+    if (id) await loadProfiles()
+    if (id && !serverProfile(id)) throw new Error('服务器不存在，请刷新服务器列表')
+    return typedOf(serverProfile(id))
+  }, [login, connector])
   const save = profileSaves(id)
-  const { page, draw, bind } = openForm({
+  const { page, draw } = openForm({
     view: 'server-form',
     title: profile ? '编辑服务器' : '添加服务器',
     errorId: 'profile-error',
@@ -40,24 +52,27 @@ export function editServer(id = ''): void {
     buttons: () => commandButton({ id: 'profile-save', text: '保存服务器', icon: 'check', primary: true }),
     submit(event) {
       if (id === activeServerProfile && holdsBackReload('编辑服务器')) return undefined
-      return page.change(event, () => saveServer(checked(form), save), showSaved)
+      const send = () => edited.save(form => save(checked(form), id))
+      return page.change(event, () => saveServer(id, send), showSaved)
     },
   })
 
   /** A port that the user has not touched follows the system. */
   function chooseSystem(value: string): void {
+    const { agentPort, remoteSystem } = edited.values
     const system = value as RemoteSystem
-    if (Number(form.agentPort) === agentPortOf(form.remoteSystem)) form.agentPort = `${agentPortOf(system)}`
-    form.remoteSystem = system
+    const follows = Number(agentPort) === agentPortOf(remoteSystem)
+    edited.enter({ remoteSystem: system, ...(follows && { agentPort: `${agentPortOf(system)}` }) })
     draw()
   }
 
   const text = (name: Exclude<keyof Typed, 'clearCredentials' | 'auth' | 'remoteSystem'>, id: string) => ({
     id: `profile-${id}`,
-    ...bind(form, name),
+    ...edited.bind(name, draw),
   })
 
   function fields() {
+    const form = edited.values
     const system = { id: 'profile-system', value: form.remoteSystem, change: chooseSystem }
     return html`${choiceField({ label: '远程系统', options: systems, ...system })}
       ${
@@ -72,7 +87,7 @@ export function editServer(id = ''): void {
         ${textField({ label: '端口', range: portRange, ...text('port', 'port') })}
         ${textField({ label: '用户名', ...text('username', 'user') })}
       </div>
-      ${choiceField({ id: 'profile-auth', label: '认证方式', options: logins, ...bind(form, 'auth') })}
+      ${choiceField({ id: 'profile-auth', label: '认证方式', options: logins, ...edited.bind('auth', draw) })}
       ${form.auth === 'key' ? keyFields() : passwordField()}
       ${textField({
         label: 'Agent 服务地址',
@@ -82,7 +97,11 @@ export function editServer(id = ''): void {
       })}
       ${
         profile
-          ? switchField({ id: 'profile-clear', label: '清除已存凭据', ...bind(form, 'clearCredentials') })
+          ? switchField({
+              id: 'profile-clear',
+              label: '清除已存凭据',
+              ...edited.bind('clearCredentials', draw),
+            })
           : nothing
       }`
   }
@@ -95,15 +114,19 @@ export function editServer(id = ''): void {
   function keyFields() {
     const placeholder = profile?.hasPassphrase ? keptSecret : '可选'
     return html`<label class="field">私钥
-        <textarea id="profile-key" class="mono" rows="5" .value=${live(form.privateKey)}
+        <textarea id="profile-key" class="mono" rows="5" .value=${live(edited.values.privateKey)}
           placeholder=${profile?.hasKey ? keptSecret : '-----BEGIN OPENSSH PRIVATE KEY-----'}
           autocomplete="off" autocapitalize="off" autocorrect="off" spellcheck="false"
-          @input=${(event: Event) => (form.privateKey = typed(event))}></textarea>
+          @input=${(event: Event) => edited.enter({ privateKey: typed(event) })}></textarea>
       </label>
       ${textField({ label: '私钥口令', type: 'password', placeholder, ...text('passphrase', 'passphrase') })}`
   }
 
   draw()
+  onProfilesChange(() => {
+    edited.hear(typedOf(serverProfile(id)))
+    draw()
+  }, page.signal)
 }
 
 function typedOf(profile: Partial<ServerProfile> = {}): Typed {
@@ -151,10 +174,10 @@ function profileSaves(id: string): Save {
 }
 
 /** A page can't go on with another way to its connector, nor without the server that is now the first. */
-async function saveServer(value: ProfileForm, save: Save): Promise<void> {
+async function saveServer(id: string, save: () => Promise<void>): Promise<void> {
   const [before, hadServer] = [wayToConnector(), serverProfile(activeServerProfile)]
-  await save(value, value.id)
-  const moved = value.id === activeServerProfile && wayToConnector() !== before
+  await save()
+  const moved = id === activeServerProfile && wayToConnector() !== before
   if (moved || !hadServer) await reloadServerView()
 }
 

@@ -52,6 +52,16 @@ test('the page loads anew only when its own way to the connector has changed, al
   await app.sees('服务器已保存', '#toast')
   assert.equal(app.loads, 1)
 
+  const lastSaved = () => JSON.parse(native.called('profiles save').at(-1)![1] as string)
+  await chooseFromMenu(app, 'b', '编辑')
+  const now = { host: 'b.invalid', username: 'deploy', apiUrl: 'https://b.example.net/vantle-api' }
+  const elsewhere = JSON.stringify({ ...lastSaved(), id: 'b', name: '乙', ...now })
+  app.window.Native!.profiles!('another window', 'save', elsewhere)
+  await app.type('#profile-name', '丙')
+  await app.tap('#profile-save')
+  await app.sees('丙', cardOf('b'))
+  assert.include(lastSaved(), { id: 'b', name: '丙', ...now })
+
   await app.tap(`${cardOf('phone')} .server-expand`)
   await app.tap('配对 Agent')
   const release = native.hold('profiles unpair')

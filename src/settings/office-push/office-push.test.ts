@@ -43,11 +43,12 @@ test('a robot is refused, corrected and made once, and an edit keeps its secret 
   await app.tap('保存')
   await app.tap('值班群 · 飞书 · 已停用')
   assert.deepEqual([typed(app, 'webhook'), typed(app, 'secret')], ['', ''])
+  robots.set(id, { ...robots.get(id)!, events: ['failure'] }) // another device wants to hear of no more
   await app.tap('启用推送')
   await app.tap('保存')
   await app.tap('值班群 · 飞书 · 已启用')
   assert.deepEqual([...robots.keys()], [id])
-  assert.include(robots.get(id), { webhook, secret: '密钥', project: 'p1' })
+  assert.deepInclude(robots.get(id), { webhook, secret: '密钥', project: 'p1', events: ['failure'] })
 
   await app.type('[name=secret]', '另一个')
   await app.tap('清除已保存的签名密钥')

@@ -6,6 +6,7 @@ import { toast } from '../../shell/frame/notices'
 import { commandButton, errorLine } from '../../shell/frame/parts'
 import { keyed } from '../../shell/frame/repeat'
 import { guardWriting } from '../../shell/frame/unsaved'
+import { editedForm } from '../../shell/sync/edited-form'
 import { messageId } from '../../shell/text'
 import type { ProjectRecord } from '../../shell/types'
 import {
@@ -13,6 +14,7 @@ import {
   platforms,
   pushEvents,
   type RobotWrite,
+  readOfficePush,
   removeRobot,
   saveRobot,
 } from './robots'
@@ -37,6 +39,12 @@ export function robotEditor({ robot, signal, draw, isOpen, close }: Editing) {
   let running: 'save' | 'remove' | undefined
   let removalAsked = false
   let error = ''
+  const edited = editedForm(writeOf(robot), async () => {
+    if (!robot) return {}
+    const now = (await readOfficePush()).destinations.find(other => other.id === id)
+    if (!now) throw new Error('这个机器人已在别处移除')
+    return writeOf(now)
+  })
   const guard = (form?: Element) => form && guardWriting(form, signal)
 
   async function request(kind: typeof running, work: () => Promise<void>): Promise<void> {
@@ -61,7 +69,8 @@ export function robotEditor({ robot, signal, draw, isOpen, close }: Editing) {
     const complete = write.name && write.events.length && projects.some(({ id }) => id === write.project)
     void request('save', async () => {
       if (!complete) throw new Error('请填写名称、项目并选择至少一种事件')
-      await saveRobot(id, write)
+      edited.enter(write)
+      await edited.save(form => saveRobot(id, form as RobotWrite))
     })
   }
 
@@ -141,6 +150,19 @@ export function robotEditor({ robot, signal, draw, isOpen, close }: Editing) {
       ${errorLine(error, 'robot-error')}
       ${buttons()}
     </form>`
+  }
+}
+
+/** What a save without a change sends. Of a new one all is the person's own. */
+function writeOf(robot?: OfficePushDestination): Partial<RobotWrite> {
+  if (!robot) return {}
+  const { platform, project, name, enabled } = robot
+  return {
+    platform,
+    project,
+    name,
+    events: Object.keys(pushEvents).filter(key => robot.events.includes(key)),
+    enabled,
   }
 }
 

@@ -179,6 +179,7 @@ test('the rights of a share reach the page with a heartbeat, also into an open d
 
   await guest.tap('#quick-model')
   await guest.type('#shared-model', ' cedar-5 ')
+  host.change('s1', { claude_permission_mode: 'dontAsk' }) // the owner does
   await guest.tap('保存并应用')
   await dialogClosed(guest)
   await guest.tap('#quick-model')
@@ -192,7 +193,7 @@ test('the rights of a share reach the page with a heartbeat, also into an open d
   assert.notInclude(guest.find<HTMLTextAreaElement>('#input').placeholder, '目标')
 
   await guest.tap('#quick-model')
-  await guest.tap('权限模式：auto')
+  await guest.tap('权限模式：不询问，拒绝未授权工具')
   await guest.tap('自动接受编辑')
   await guest.tap('保存并应用')
   await dialogClosed(guest)
@@ -203,7 +204,7 @@ test('the rights of a share reach the page with a heartbeat, also into an open d
   await guest.tap('保存并应用')
   await dialogClosed(guest)
   assert.deepEqual(bodiesOf(host, `POST /share/${share.id}/api/sessions/s1/config`), [
-    { model: 'cedar-5', effort: '', permission_mode: 'auto' },
+    { model: 'cedar-5', effort: '', permission_mode: 'dontAsk' },
     { permission_mode: 'acceptEdits' },
     { model: 'cedar-5', effort: '' },
   ])

@@ -1,11 +1,15 @@
 import { html, nothing } from 'lit-html'
+import { listen } from '../../runtime/news'
 import { closeModal, openPage } from '../../shell/frame/dialog'
 import { choiceField, textField } from '../../shell/frame/fields'
 import { commandButton } from '../../shell/frame/parts'
 import { hooks } from '../../shell/hooks'
 import { route } from '../../shell/route'
 import { store } from '../../shell/store'
+import { editedForm } from '../../shell/sync/edited-form'
+import { readSession } from '../../shell/sync/sessions'
 import { api } from '../../shell/transport'
+import type { SessionState } from '../../shell/types'
 import { settingsChoices } from './settings-choices'
 
 /** What a guest with a seat may change of the session, as far as the share allows. */
@@ -13,48 +17,42 @@ export function sharedSessionSettings(): void {
   const { control, capabilities = {} } = globalThis.VantleShare ?? {}
   const { session_settings: mayModel, permission_settings: mayPermit } = capabilities
   if (!store.current || !control || !(mayModel || mayPermit)) return
-  // What waits to be applied counts already: saving must not take it back.
-  const session = hooks.effectiveSessionSettings?.(store.current) ?? store.current
-  const { efforts, permissions, permission, permissionBody } = settingsChoices(session)
   const page = openPage('shared-session-config', '会话设置')
-  let form = { model: session.model ?? '', effort: session.effort ?? '', permission }
-
-  function change(fields: Partial<typeof form>): void {
-    form = { ...form, ...fields }
+  let session = store.current
+  let choices = choicesOf(session)
+  const edited = editedForm(formOf(session), async () => take(await readSession(session.id)), [
+    ['model', 'effort'],
+  ])
+  listen('header', page.signal, () => {
+    if (!store.current || store.current === session) return
+    edited.hear(take(store.current))
     draw()
+  })
+
+  /** The owner, or the agent, may have changed the settings. */
+  function take(now: SessionState) {
+    session = now
+    choices = choicesOf(now)
+    return formOf(now)
   }
 
   const save = () =>
-    api(route`/sessions/${session.id}/config`, {
-      ...(mayModel && { model: form.model.trim(), effort: form.effort }),
-      ...(mayPermit && permissionBody(form.permission)),
-    })
+    edited.save(({ model, effort, permission }) =>
+      api(route`/sessions/${session.id}/config`, {
+        ...(mayModel && { model: model.trim(), effort }),
+        ...(mayPermit && choices.permissionBody(permission)),
+      }),
+    )
 
   const submit = (event: Event) => page.save(event, save, closeModal)
 
   const modelFields = () => [
-    textField({
-      id: 'shared-model',
-      label: '模型',
-      value: form.model,
-      maxLength: 160,
-      change: model => change({ model }),
-    }),
-    choiceField({
-      label: '推理强度',
-      value: form.effort,
-      options: efforts,
-      change: effort => change({ effort }),
-    }),
+    textField({ id: 'shared-model', label: '模型', maxLength: 160, ...edited.bind('model', draw) }),
+    choiceField({ label: '推理强度', options: choices.efforts, ...edited.bind('effort', draw) }),
   ]
 
   const permissionField = () =>
-    choiceField({
-      label: '权限模式',
-      value: form.permission,
-      options: permissions,
-      change: permission => change({ permission }),
-    })
+    choiceField({ label: '权限模式', options: choices.permissions, ...edited.bind('permission', draw) })
 
   function draw(): void {
     page.draw(html`<form id="shared-session-config" @submit=${submit}>
@@ -64,4 +62,14 @@ export function sharedSessionSettings(): void {
     </form>`)
   }
   draw()
+}
+
+/** What waits to be applied counts already: saving must not take it back. */
+const effective = (session: SessionState) => hooks.effectiveSessionSettings?.(session) ?? session
+
+const choicesOf = (session: SessionState) => settingsChoices(effective(session))
+
+function formOf(session: SessionState) {
+  const { model = '', effort = '' } = effective(session)
+  return { model, effort, permission: choicesOf(session).permission }
 }

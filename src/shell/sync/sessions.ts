@@ -45,6 +45,14 @@ export function catchUpLists(): Promise<void> {
   return refreshSessions().catch(() => {})
 }
 
+/** A session as the host has it now. One that is archived may be known by its own page alone. */
+export async function readSession(sid: string): Promise<SessionState> {
+  await refreshSessions()
+  const session = [...store.sessions, store.current].find(session => session?.id === sid)
+  if (!session) throw new Error(missing)
+  return session
+}
+
 /**
  * For what one request makes, and a second one would make again. Without an id the outcome is in doubt: the lists
  * tell.

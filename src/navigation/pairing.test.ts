@@ -73,3 +73,16 @@ test('on a phone too, a session can be begun as soon as the server is paired', a
   await app.tap('#create-session')
   await host.received('POST /sessions')
 })
+
+test('a window pairs its own server, though another one has gone on to the next', async () => {
+  const host = startHost({ sessions: [{ id: 's1', title: '旧会话' }] })
+  const native = practiceNative(host, { desktop: true, paired: false, servers: [{ id: 'b' }] })
+  const app = await openApp(host, { native })
+  await app.tap('#recent-sessions .command')
+  await app.type('#pair-code', '123456')
+  app.window.Native!.profiles!('another window', 'activate', JSON.stringify({ id: 'b' }))
+  await app.waitFor(() => native.profileId === 'b')
+  await app.tap('#pair-submit')
+  await app.sees('旧会话', '#recent-sessions')
+  assert.deepEqual([native.profileId, app.loads], ['phone', 1])
+})

@@ -15,7 +15,9 @@ export function pairing(): void {
   const page = openPage('pairing', '连接服务器')
   const native = Boolean(globalThis.Native)
   // A browser talks to the host that served the page, and to no other.
-  const address = native ? (bridgeSettings().server ?? '') : `${location.origin}/vantle-api`
+  const address = native
+    ? (ownServer()?.apiUrl ?? bridgeSettings().server ?? '')
+    : `${location.origin}/vantle-api`
 
   const pair = async () => {
     const code = page.part('pair-code').value.trim()
@@ -53,7 +55,12 @@ export function pairing(): void {
   page.part(address ? 'pair-code' : 'pair-server').focus()
 }
 
+const ownServer = () => store.serverProfiles.find(({ id }) => id === activeServerProfile)
+
 async function pairNative(address: string, code: string): Promise<void> {
+  // The native part pairs the active server, and another window may have gone on to another one.
+  if (ownServer() && nativeProfile() !== activeServerProfile)
+    await nativeCall('profiles', 'activate', JSON.stringify({ id: activeServerProfile }))
   await nativeCall('pair', address, code)
   if (nativeProfile() === activeServerProfile) return hooks.readServers?.()
   // It was the first server: this page was made for none.

@@ -1,4 +1,4 @@
-import type { DockerReport, EnvironmentReport, RemoteSetupReply, SetupBody } from '../../shell/bridge'
+import type { DockerReport, EnvironmentReport, RemoteSetupReply } from '../../shell/bridge'
 import { pendingMessage, toolNames } from './labels'
 import type { ServerWorkspace, SetupRun } from './state'
 
@@ -54,10 +54,8 @@ function takeReports(state: ServerWorkspace, { action, body }: SetupRun, reply: 
   }
   if (github) {
     state.github = github
-    const { name = '', email = '', connection } = github
-    const draft = state.githubDraft
-    if (draft && action === 'github-test' && connection?.ok) draft.port = connection.port
-    if (draft && action === 'github-identity' && reply.ok) Object.assign(draft, { name, email })
+    const { connection } = github
+    if (action === 'github-test' && connection?.ok) state.githubPort = connection.port
   }
   if (action === 'docker' && reply.needsPython) state.docker = withoutPython
   if (action === 'docker' && docker) Object.assign(state, { docker, composeDetail: undefined })
@@ -83,9 +81,10 @@ function takeResult(state: ServerWorkspace, { action, body }: SetupRun, reply: R
       state.performance = reply.performance
       break
     case 'configure-codex':
-      if (!reply.codex || !environment) break
-      state.environment = { ...environment, codex: reply.codex }
-      if (!hasGoneOn(state.codexDraft, body)) state.codexDraft = undefined
+      if (reply.codex && environment) state.environment = { ...environment, codex: reply.codex }
+      break
+    case 'configure-tmux':
+      if (environment && 'history' in body) state.environment = { ...environment, tmux: body }
       break
     case 'docker':
       state.composeDetail = reply.composeDetail ?? state.composeDetail
@@ -94,15 +93,6 @@ function takeResult(state: ServerWorkspace, { action, body }: SetupRun, reply: R
         state.composeDraft = undefined
       }
   }
-}
-
-/** The form stays open to the user while it is saved. */
-function hasGoneOn(draft: ServerWorkspace['codexDraft'], saved: SetupBody<'configure-codex'>): boolean {
-  return (
-    draft?.model !== saved.model ||
-    draft.model_reasoning_effort !== saved.effort ||
-    draft.sandbox_mode !== saved.permission
-  )
 }
 
 function environmentOf(reply: RemoteSetupReply): EnvironmentReport {

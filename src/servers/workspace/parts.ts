@@ -3,6 +3,7 @@ import type { ServerProfile } from '../../shell/bridge'
 import { type IconName, icon } from '../../shell/frame/icons'
 import { iconButton, loadingState } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
+import { unsent } from '../../shell/sync/edited-form'
 import { renderServerView, serverWorkspaceId } from '../server-view'
 import type { ConfigPage, ServerWorkspace } from './state'
 
@@ -59,7 +60,7 @@ type Draft = 'codexDraft' | 'tmuxDraft' | 'githubDraft' | 'sharingDraft'
  * Gives each field of a form its value, and keeps what is entered in the
  * workspace, where it outlasts the page.
  */
-export function draftFields<Name extends Draft, Form extends NonNullable<ServerWorkspace[Name]>>(
+export function draftFields<Name extends Draft, Form extends Required<NonNullable<ServerWorkspace[Name]>>>(
   state: ServerWorkspace,
   draft: Name,
   form: Form,
@@ -67,8 +68,24 @@ export function draftFields<Name extends Draft, Form extends NonNullable<ServerW
   return <Key extends keyof Form>(key: Key) => ({
     value: form[key],
     change(value: Form[Key]) {
-      state[draft] = { ...form, [key]: value }
+      state[draft] = { ...state[draft], [key]: value }
       renderServerView()
     },
   })
+}
+
+/**
+ * Reads the host's settings anew, since the agent or another device may have changed them, and then `send`s them with
+ * what has been entered here.
+ */
+export async function saveDraft(
+  state: ServerWorkspace,
+  draft: Draft,
+  read: () => Promise<boolean>,
+  send: () => Promise<boolean>,
+): Promise<void> {
+  const sent = state[draft] ?? {}
+  if (!(await read()) || !(await send())) return
+  state[draft] = unsent(state[draft] ?? {}, sent)
+  renderServerView()
 }

@@ -100,12 +100,13 @@ export interface ServerWorkspace {
   composeDetail?: ComposeDetail
   composeDocument?: ComposeDocument & { project: string }
 
-  // What the user has entered and not saved
+  // What the user has entered and not saved. A form shows the host's own in all the rest.
   installTicks?: Partial<Record<ToolId, boolean>>
-  codexDraft?: Required<CodexDefaults>
-  tmuxDraft?: Omit<TmuxOptions, 'history'> & { history: string }
-  githubDraft?: { name: string; email: string; port: number }
-  sharingDraft?: { public_url: string; enabled: boolean }
+  codexDraft?: Partial<CodexDefaults>
+  tmuxDraft?: Partial<Omit<TmuxOptions, 'history'> & { history: string }>
+  githubDraft?: { name?: string; email?: string }
+  githubPort?: number
+  sharingDraft?: { public_url?: string; enabled?: boolean }
   composeDraft?: string
 }
 

@@ -42,8 +42,12 @@ test('what is typed stays with its own server until it is saved there', async ()
 
   await app.sees('配置未变更', '#toast')
   await app.type('#github-name', '小王')
+  records.github.email = 'new@example.net' // another device sets it
   await tapThrough(app, '备用 · 443', '应用密钥', '保存 Git 身份')
-  assert.include(records.github, { name: '小王', port: 443 })
+  assert.include(records.github, { name: '小王', email: 'new@example.net', port: 443 })
+  records.github.name = '小李'
+  await tapThrough(app, '#setup-back', 'GitHub')
+  assert.equal(value('#github-name'), '小李', 'the page reads it each time')
 })
 
 test('a form begins with what the host has set, and waits until that is read', async () => {
@@ -61,11 +65,16 @@ test('a form begins with what the host has set, and waits until that is read', a
   await app.sees('尚未读取配置')
   await app.tap('重新读取配置')
   await app.choose('#codex-effort', 'high')
+  const changed = { model: 'atlas-7', sandbox_mode: 'workspace-write' } // by another device, or by Codex itself
+  records.codex = changed
   await tapThrough(app, '保存 Codex 参数')
-  assert.deepEqual(records.codex, { ...codex, model_reasoning_effort: 'high' })
+  assert.deepEqual(records.codex, { ...changed, model_reasoning_effort: 'high' })
+  assert.equal(fieldValue(app, '#codex-model'), 'atlas-7')
 
-  await tapThrough(app, '#setup-back', 'tmux', '#tmux-status', '保存 tmux 参数')
-  assert.deepEqual(records.tmux, { history: 50_000, mouse: false, status: false, prefix: 'C-a' })
+  await tapThrough(app, '#setup-back', 'tmux', '#tmux-status')
+  records.tmux.history = 70_000
+  await tapThrough(app, '保存 tmux 参数')
+  assert.deepEqual(records.tmux, { history: 70_000, mouse: false, status: false, prefix: 'C-a' })
 })
 
 test("a sharing address is saved over the one that was read, and the host's refusal keeps it", async () => {
@@ -101,6 +110,14 @@ test("a sharing address is saved over the one that was read, and the host's refu
   await app.type('#sharing-public-url', 'https://next.example.com')
   await app.tap('保存共享配置')
   await app.waitFor(() => host.world.publicUrl === 'https://next.example.com')
+
+  await app.tap('#setup-back')
+  host.world.publicUrl = ''
+  await app.tap('会话共享')
+  await app.waitFor(
+    () => app.text('.segmented [aria-pressed="true"]') === '仅本机',
+    'what another device has set',
+  )
 })
 
 test('open jobs are followed without losing the older pages, and a refused cancel stays a refusal', async () => {

@@ -6,7 +6,7 @@ import { renderServerView } from '../../server-view'
 import { entryRow, isShown, isWindowsHost } from '../parts'
 import { runHasEnded, runRemoteSetup } from '../remote-setup'
 import type { ConfigPage, ServerWorkspace } from '../state'
-import { githubView } from './github'
+import { githubView, readGithub } from './github'
 import { hostSharingView, loadHostSharingConfig } from './host-sharing'
 import { jobsView } from './jobs'
 import { codexView, tmuxView } from './tool-settings'
@@ -53,14 +53,14 @@ export const configPages: Record<ConfigPage, Entry> = {
     description: 'Git 身份、SSH 密钥与连接检测',
     icon: 'git-branch',
     view: githubView,
-    read: state => state.github ?? runRemoteSetup(state, 'github-status', {}),
+    read: readGithub,
   },
   sharing: {
     label: '会话共享',
     description: '公网入口、本地访问与共享端口',
     icon: 'share-2',
     view: hostSharingView,
-    read: state => state.sharing ?? loadHostSharingConfig(state),
+    read: state => loadHostSharingConfig(state),
   },
 }
 

@@ -6,7 +6,8 @@ import { toast } from '../../../shell/frame/notices'
 import { commandButton, iconButton } from '../../../shell/frame/parts'
 import { openOutside } from '../../../shell/links'
 import { copyText, dotted } from '../../../shell/text'
-import { draftFields, missingReport, refreshButton, section, submitted } from '../parts'
+import { renderServerView } from '../../server-view'
+import { draftFields, missingReport, refreshButton, saveDraft, section, submitted } from '../parts'
 import { runRemoteSetup } from '../remote-setup'
 import type { ServerWorkspace } from '../state'
 
@@ -15,28 +16,36 @@ const newKeyPage = 'https://github.com/settings/ssh/new'
 
 const ports = { '22': '标准 · 22', '443': '备用 · 443' }
 
-type Form = NonNullable<ServerWorkspace['githubDraft']>
-
 /** Under which name the host's user commits, and the host's own key for GitHub. */
 export function githubView(state: ServerWorkspace) {
   const { github, busy } = state
-  const refresh = refreshButton('刷新 GitHub 配置', busy, () => runRemoteSetup(state, 'github-status', {}))
+  const refresh = refreshButton('刷新 GitHub 配置', busy, () => readGithub(state))
   if (!github)
     return html`${section('GitHub', missingReport(busy, '正在读取配置…', '尚未读取配置'), refresh)}`
-  const { name = '', email = '', port } = state.githubDraft ?? github
-  const form = { name, email, port: port === 443 ? 443 : 22 }
-  return html`${section('Git 身份', identityView(state, github, form), refresh)}
-    ${section('GitHub SSH', sshView(state, github, form), keyButton(state, github, form))}`
+  const port = (state.githubPort ?? github.port) === 443 ? 443 : 22
+  return html`${section('Git 身份', identityView(state, github), refresh)}
+    ${section('GitHub SSH', sshView(state, github, port), keyButton(state, github, port))}`
 }
 
-function identityView(state: ServerWorkspace, github: GithubStatus, form: Form) {
-  const { name, email } = form
-  const field = draftFields(state, 'githubDraft', form)
+export const readGithub = (state: ServerWorkspace) => runRemoteSetup(state, 'github-status', {})
+
+function identityView(state: ServerWorkspace, github: GithubStatus) {
+  const identity = ({ name = '', email = '' } = state.github ?? github) => ({
+    name,
+    email,
+    ...state.githubDraft,
+  })
+  const field = draftFields(state, 'githubDraft', identity())
   const limits = { required: true, maxLength: 320, disabled: state.busy }
-  const save = () =>
-    name === github.name && email === github.email
-      ? toast('配置未变更')
-      : runRemoteSetup(state, 'github-identity', { name, email })
+  async function send(): Promise<boolean> {
+    const { github: now = github } = state
+    const { name, email } = identity()
+    if (name !== now.name || email !== now.email)
+      return runRemoteSetup(state, 'github-identity', { name, email })
+    toast('配置未变更')
+    return true
+  }
+  const save = () => saveDraft(state, 'githubDraft', () => readGithub(state), send)
   return html`<form id="github-identity-form" class="workspace-form" @submit=${submitted(save)}>
     <p class="note">${github.gitInstalled ? '当前服务器用户 · 全局配置' : '服务器未安装 Git'}</p>
     ${textField({ id: 'github-name', label: '用户名', plain: true, ...limits, ...field('name') })}
@@ -47,7 +56,7 @@ function identityView(state: ServerWorkspace, github: GithubStatus, form: Form) 
 
 const hasOpenSsh = ({ sshInstalled, keygenInstalled }: GithubStatus) => sshInstalled && keygenInstalled
 
-function keyButton(state: ServerWorkspace, github: GithubStatus, { port }: Form) {
+function keyButton(state: ServerWorkspace, github: GithubStatus, port: number) {
   return iconButton({
     id: 'github-keygen',
     icon: 'key',
@@ -58,17 +67,17 @@ function keyButton(state: ServerWorkspace, github: GithubStatus, { port }: Form)
   })
 }
 
-function sshView(state: ServerWorkspace, github: GithubStatus, form: Form) {
-  const choosePort = (port: string) => draftFields(state, 'githubDraft', form)('port').change(Number(port))
+function sshView(state: ServerWorkspace, github: GithubStatus, port: number) {
   const disabled = state.busy || !github.publicKey
-  function run(action: 'github-apply' | 'github-test') {
-    state.githubDraft = form // a test that has got through on the other port moves the switch there
-    return runRemoteSetup(state, action, { port: form.port })
+  const run = (action: 'github-apply' | 'github-test') => runRemoteSetup(state, action, { port })
+  function choosePort(chosen: string): void {
+    state.githubPort = Number(chosen)
+    renderServerView()
   }
   return html`<div class="workspace-form">
     <p class="note">${hasOpenSsh(github) ? 'Ed25519 · 无口令专用密钥，仅保存在服务器' : '缺少 OpenSSH（ssh / ssh-keygen）'}</p>
     ${github.publicKey ? keyView(github) : html`<p>尚无专用密钥</p>`}
-    ${tabs(ports, form.port === 443 ? '443' : '22', choosePort, state.busy, 'GitHub SSH 端口')}
+    ${tabs(ports, `${port}` as keyof typeof ports, choosePort, state.busy, 'GitHub SSH 端口')}
     <p class="note">${github.configured ? `已应用 GitHub SSH 配置 · ${github.port} 端口` : '未应用 GitHub SSH 配置'}</p>
     ${github.connection ? testView(github.connection) : nothing}
     <div class="button-pairs">

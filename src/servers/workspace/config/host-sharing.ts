@@ -17,8 +17,7 @@ const scopes = { local: '仅本机', public: '公网入口' }
 /** Whether the pages of shared sessions are reached on the host alone, or at a public address. */
 export function hostSharingView(state: ServerWorkspace) {
   const { sharing, sharingBusy: busy, sharingError = '' } = state
-  const publicUrl = sharing?.publicUrl ?? ''
-  const form = state.sharingDraft ?? { public_url: publicUrl, enabled: publicUrl !== '' }
+  const form = formOf(state)
   const field = draftFields(state, 'sharingDraft', form)
   const disabled = busy || !sharing
   const choose = (scope: string) => field('enabled').change(scope === 'public')
@@ -37,7 +36,7 @@ export function hostSharingView(state: ServerWorkspace) {
       ['本地服务', sharing.localUrl, 'wide'],
       ['服务端口', sharing.servicePort],
     ])
-  const content = html`<form class="workspace-form" novalidate @submit=${submitted(() => save(state, form))}>
+  const content = html`<form class="workspace-form" novalidate @submit=${submitted(() => save(state))}>
     ${tabs(scopes, form.enabled ? 'public' : 'local', choose, disabled, '共享访问范围')}
     ${form.enabled ? address : nothing}
     ${service ?? (busy ? html`<p class="note">正在读取共享配置…</p>` : nothing)}
@@ -54,13 +53,31 @@ export function hostSharingView(state: ServerWorkspace) {
   )
 }
 
-function save(state: ServerWorkspace, form: NonNullable<ServerWorkspace['sharingDraft']>): void {
-  const address = form.enabled ? form.public_url.trim() : ''
-  if (form.enabled && !address) {
+function formOf({ sharing, sharingDraft }: ServerWorkspace) {
+  const publicUrl = sharing?.publicUrl ?? ''
+  return { public_url: publicUrl, enabled: publicUrl !== '', ...sharingDraft }
+}
+
+/** What a save sends: empty for sharing on the host alone. */
+function addressOf(state: ServerWorkspace): string {
+  const { enabled, public_url } = formOf(state)
+  return enabled ? public_url.trim() : ''
+}
+
+async function save(state: ServerWorkspace): Promise<void> {
+  if (formOf(state).enabled && !addressOf(state)) {
     state.sharingError = '请输入公网访问地址'
     renderServerView()
-  } else if (address === state.sharing?.publicUrl) toast('配置未修改')
-  else void loadHostSharingConfig(state, address)
+    return
+  }
+  const isThere = () => addressOf(state) === state.sharing?.publicUrl
+  // That is how it was when it was read: another device, or a save without an answer, may have changed it.
+  if (isThere()) await loadHostSharingConfig(state)
+  if (!isThere()) await loadHostSharingConfig(state, addressOf(state))
+  else if (!state.sharingError) {
+    state.sharingDraft = undefined
+    toast('配置未修改')
+  }
 }
 
 /** Reads the host's setting, after a change if an address is given. It runs beside the workspace's other work. */

@@ -1,8 +1,9 @@
 import { html } from 'lit-html'
+import type { CodexDefaults } from '../../../shell/bridge'
 import { choiceField, optionsOf, switchField, textField } from '../../../shell/frame/fields'
 import type { ChoiceOption } from '../../../shell/frame/option-picker'
 import { commandButton } from '../../../shell/frame/parts'
-import { draftFields, missingReport, refreshButton, section, submitted } from '../parts'
+import { draftFields, missingReport, refreshButton, saveDraft, section, submitted } from '../parts'
 import { runRemoteSetup } from '../remote-setup'
 import type { ServerWorkspace } from '../state'
 
@@ -18,22 +19,18 @@ const historyRange = { min: 1_000, max: 200_000, step: 1_000 }
 const among = (options: ChoiceOption[], wanted: string) =>
   options.some(({ value }) => value === wanted) ? wanted : options[0]!.value
 
+/** Another device, or the agent itself, may have changed them since the last report. */
+const readAnew = (state: ServerWorkspace) => () => runRemoteSetup(state, 'detect', {})
+
 /** The defaults with which Codex begins a session on the host. */
 export function codexView(state: ServerWorkspace) {
   if (!state.environment) return unreadView(state, 'Codex')
-  const { model = '', model_reasoning_effort, sandbox_mode } = state.environment.codex ?? {}
-  const form = state.codexDraft ?? {
-    model,
-    model_reasoning_effort: among(efforts, model_reasoning_effort || 'medium'),
-    sandbox_mode: among(permissions, sandbox_mode || 'workspace-write'),
+  const field = draftFields(state, 'codexDraft', codexForm(state))
+  const send = () => {
+    const { model, model_reasoning_effort: effort, sandbox_mode: permission } = codexForm(state)
+    return runRemoteSetup(state, 'configure-codex', { model, effort, permission })
   }
-  const field = draftFields(state, 'codexDraft', form)
-  const save = () =>
-    runRemoteSetup(state, 'configure-codex', {
-      model: form.model,
-      effort: form.model_reasoning_effort,
-      permission: form.sandbox_mode,
-    })
+  const save = () => saveDraft(state, 'codexDraft', readAnew(state), send)
   return html`<form class="workspace-form" @submit=${submitted(save)}>
     ${textField({ id: 'codex-model', label: '默认模型', placeholder: '默认模型', maxLength: 160, ...field('model') })}
     ${choiceField({
@@ -47,13 +44,24 @@ export function codexView(state: ServerWorkspace) {
   </form>`
 }
 
-/** What the host's own file leaves open begins with what suits a phone. */
+function codexForm({ environment, codexDraft }: ServerWorkspace): Required<CodexDefaults> {
+  const { model = '', model_reasoning_effort, sandbox_mode } = environment?.codex ?? {}
+  return {
+    model,
+    model_reasoning_effort: among(efforts, model_reasoning_effort || 'medium'),
+    sandbox_mode: among(permissions, sandbox_mode || 'workspace-write'),
+    ...codexDraft,
+  }
+}
+
 export function tmuxView(state: ServerWorkspace) {
   if (!state.environment) return unreadView(state, 'tmux')
-  const { history = 10_000, mouse = true, status = true, prefix = 'C-b' } = state.environment.tmux ?? {}
-  const form = state.tmuxDraft ?? { history: `${history}`, mouse, status, prefix }
-  const field = draftFields(state, 'tmuxDraft', form)
-  const save = () => runRemoteSetup(state, 'configure-tmux', { ...form, history: Number(form.history) })
+  const field = draftFields(state, 'tmuxDraft', tmuxForm(state))
+  const send = () => {
+    const form = tmuxForm(state)
+    return runRemoteSetup(state, 'configure-tmux', { ...form, history: Number(form.history) })
+  }
+  const save = () => saveDraft(state, 'tmuxDraft', readAnew(state), send)
   return html`<form class="workspace-form" @submit=${submitted(save)}>
     <div>
       ${switchField({ id: 'tmux-mouse', label: '鼠标与触摸滚动', ...field('mouse') })}
@@ -73,11 +81,16 @@ export function tmuxView(state: ServerWorkspace) {
   </form>`
 }
 
+/** What the host's own file leaves open begins with what suits a phone. */
+function tmuxForm({ environment, tmuxDraft }: ServerWorkspace) {
+  const { history = 10_000, mouse = true, status = true, prefix = 'C-b' } = environment?.tmux ?? {}
+  return { history: `${history}`, mouse, status, prefix, ...tmuxDraft }
+}
+
 /** A form that began without the host's settings would save ours over them. */
 function unreadView(state: ServerWorkspace, name: string) {
-  const read = () => runRemoteSetup(state, 'detect', {})
   const report = missingReport(state.busy, '正在读取配置…', '尚未读取配置')
-  return section(name, report, refreshButton('重新读取配置', state.busy, read))
+  return section(name, report, refreshButton('重新读取配置', state.busy, readAnew(state)))
 }
 
 function saveButton(text: string, { busy }: ServerWorkspace) {

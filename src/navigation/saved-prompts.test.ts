@@ -33,6 +33,13 @@ test('prompts are not lost to another tab or a full device, and join what is bei
   assert.deepEqual(titles(), ['别处的', '总结'])
 
   await app.tap('.saved-prompt .icon')
+  const [first, ...others] = JSON.parse(localStorage.getItem('prompts')!)
+  localStorage.setItem('prompts', JSON.stringify([{ ...first, text: '别处改的内容' }, ...others]))
+  await app.type('#prompt-title', '这里的')
+  await app.tap('#prompt-save')
+  assert.deepEqual(JSON.parse(localStorage.getItem('prompts')!)[0].text, '别处改的内容')
+
+  await app.tap('.saved-prompt .icon')
   await app.tap('#prompt-delete')
   await app.tap('.saved-prompt .row-button')
   await dialogClosed(app)

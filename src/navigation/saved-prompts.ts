@@ -82,8 +82,18 @@ function editPrompt(prompt?: SavedPrompt): void {
     event.preventDefault()
     const title = page.part('prompt-title').value.trim()
     const text = page.part('prompt-text').value.trim()
-    if (title && text) keep(mergeById(savedPrompts(), [{ id: prompt?.id ?? messageId(), title, text }]))
-    else page.fail('请填写名称和内容')
+    if (!title || !text) {
+      page.fail('请填写名称和内容')
+      return
+    }
+    const prompts = savedPrompts()
+    const now = prompts.find(({ id }) => id === prompt?.id) // another tab may have changed the other field
+    const edited = {
+      id: prompt?.id ?? messageId(),
+      title: now && title === prompt?.title ? now.title : title,
+      text: now && text === prompt?.text.trim() ? now.text : text,
+    }
+    keep(mergeById(prompts, [edited]))
   }
 
   const remove = () => keep(savedPrompts().filter(({ id }) => id !== prompt?.id))

@@ -5,10 +5,11 @@ import { choiceField, optionsOf, textField } from '../shell/frame/fields'
 import { icon } from '../shell/frame/icons'
 import { commandButton } from '../shell/frame/parts'
 import { hooks } from '../shell/hooks'
+import { editedForm } from '../shell/sync/edited-form'
 import type { CreatedShare, ShareRole } from './records'
 import { capabilitiesOf, shareCapabilityFields } from './share-capabilities'
 import { copyField, limitField } from './share-fields'
-import { type SessionSharing, shareCreation } from './shares'
+import { readSharing, type SessionSharing, shareCreation } from './shares'
 
 const roles: Record<ShareRole, string> = {
   collaborate: '协作 · 可继续会话',
@@ -19,65 +20,61 @@ export function createSessionShare(sharing: SessionSharing): void {
   const { sid, maxControllers, serviceUrl } = sharing
   const accessUrl = sharing.accessUrl || serviceUrl
   const page = openPage('create-session-share', '创建共享', { session: sid })
-  let form = {
+  const blank = (limit: number) => ({
     name: '研究协作',
-    role: 'collaborate' as ShareRole,
+    role: 'collaborate' as string,
     hours: '24',
-    limit: String(maxControllers),
+    limit: String(limit),
     capabilities: capabilitiesOf(),
-  }
-
-  function change(fields: Partial<typeof form>): void {
-    form = { ...form, ...fields }
-    draw()
-  }
-
+  })
+  // The limit is that of the whole session: another device may set it meanwhile.
+  const edited = editedForm(blank(maxControllers), async () => blank((await readSharing(sid)).maxControllers))
   const createShare = shareCreation(sharing)
 
   function create(): Promise<CreatedShare> {
-    const { name, role, hours, limit, capabilities } = form
-    const numbers = { expires_hours: Number(hours), max_controllers: Number(limit) }
-    return createShare({ name: name.trim(), role, ...numbers, capabilities })
+    return edited.save(({ name, role, hours, limit, capabilities }) => {
+      const numbers = { expires_hours: Number(hours), max_controllers: Number(limit) }
+      return createShare({ name: name.trim(), role: role as ShareRole, ...numbers, capabilities })
+    })
   }
 
   const submit = (event: Event) => page.change(event, create, created => showCreated(sid, created))
 
   function draw(): void {
+    const limit = edited.bind('limit', draw)
+    const capabilities = edited.bind('capabilities', draw)
     page.draw(html`<form @submit=${submit}>
       ${textField({
         id: 'share-name',
         label: '名称',
-        value: form.name,
+        ...edited.bind('name', draw),
         maxLength: 60,
         required: true,
         plain: true,
-        change: name => change({ name }),
       })}
       <p class="note share-addresses">${accessUrl ? `共享入口：${accessUrl}` : '访问范围：会话所在主机本地'}</p>
       ${choiceField({
         id: 'share-role',
         label: '权限',
-        value: form.role,
+        ...edited.bind('role', draw),
         options: optionsOf(roles),
-        change: role => change({ role: role as ShareRole }),
       })}
       <div class="field-pair">
         ${textField({
           id: 'share-hours',
           label: '有效期（小时）',
-          value: form.hours,
+          ...edited.bind('hours', draw),
           range: { min: 1, max: 720 },
           required: true,
-          change: hours => change({ hours }),
         })}
-        ${limitField('协作人数上限', form.limit, limit => change({ limit }))}
+        ${limitField('协作人数上限', limit.value, limit.change)}
       </div>
       <div class="banner">
         ${icon('shield-alert')}<div>协作访客使用当前 Agent 的工具权限，可运行命令。仅向可信参与者开放。</div>
       </div>
       ${disclosure({
         summary: '开放能力',
-        content: () => shareCapabilityFields(form.capabilities, capabilities => change({ capabilities })),
+        content: () => shareCapabilityFields(capabilities.value, capabilities.change),
       })}
       <div class="dialog-actions">
         ${commandButton({ text: '返回', click: () => hooks.showSessionSharing?.(sid) })}

@@ -38,7 +38,8 @@ test('a share from its creation to its deletion', async () => {
     await app.type('#share-hours', hours)
     if (hours === '24') {
       host.loseReply('POST /sessions/s1/shares')
-      host.fail('GET /sessions/s1/shares', 502)
+      void host.received('POST /sessions/s1/shares').then(() => host.fail('GET /sessions/s1/shares', 502))
+      host.session('s1').maxControllers = 5 // another device sets it
     }
     await app.tap('#share-submit')
   }
@@ -57,7 +58,7 @@ test('a share from its creation to its deletion', async () => {
     file_resources: false,
   }
   assert.deepEqual(bodiesOf(host, 'POST /sessions/s1/shares').slice(1), [
-    { name: '<i>评审</i>', role: 'collaborate', expires_hours: 48, max_controllers: 3, capabilities: usual },
+    { name: '<i>评审</i>', role: 'collaborate', expires_hours: 48, max_controllers: 5, capabilities: usual },
   ])
 
   const [share] = host.world.shares.values()
@@ -226,4 +227,10 @@ test('what was changed elsewhere meanwhile is not overwritten', async () => {
     [host.session('s1').maxControllers, host.world.shares.get(id)!.capabilities.goals],
     [2, true],
   )
+  await app.tap('返回共享列表')
+  await openShare(app)
+  await app.tap('权限')
+  await app.tap('[name="goals"]')
+  await app.tap('保存开放能力')
+  await app.waitFor(() => host.world.shares.get(id)!.capabilities.goals === false, 'the second try to count')
 })

@@ -22,7 +22,17 @@ export function showSessionSharing(sid: string): void {
   const list = pageLoad(page.signal, () => readSharing(sid), draw)
   const saveLimit = limitSaves(sid)
   const readAnew = () => showSessionSharing(sid)
-  const act = (event: Event, work: () => Promise<unknown>) => page.change(event, work, readAnew)
+  /** The host may refuse a change for what has become of a share meanwhile: the list then shows that. */
+  const act = (event: Event, work: () => Promise<unknown>) =>
+    page.change(
+      event,
+      () =>
+        work().catch(error => {
+          void list.refresh()
+          throw error
+        }),
+      readAnew,
+    )
   /** For what ends a token: without a reply it may have ended, and must not be offered as the good one. */
   const endToken = (event: Event, work: () => Promise<unknown>) =>
     act(event, () =>

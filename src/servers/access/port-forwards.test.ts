@@ -25,6 +25,16 @@ test('the refresh swallows no tap and wipes no error, and a switch shows what th
 
   assert.lengthOf(app.document.querySelectorAll('.forward'), 1)
 
+  const lastSaved = () => JSON.parse(native.called('portForward phone save').at(-1)![2] as string)
+  for (const name of ['旧库', '库']) {
+    await app.tap('编辑转发')
+    const elsewhere = JSON.stringify({ ...lastSaved(), remotePort: 5_433, https: true })
+    if (name === '库') app.window.Native!.portForward!('another window', 'phone', 'save', elsewhere)
+    await app.type('#forward-name', name)
+    await app.tap('保存转发')
+    await app.waitFor(() => app.text('.forward b') === name)
+  }
+  assert.include(lastSaved(), { name: '库', remotePort: 5_433, https: true })
   const wasOn = input('.forward input').checked
   const flip = `portForward phone ${wasOn ? 'stop' : 'start'}`
   const release = native.hold('portForward phone list')

@@ -84,8 +84,14 @@ test('a typed time is saved when it is whole, a picked one at once, and a refuse
   assert.equal(box(app, 'quiet-start').value, '23:00')
   assert.deepEqual(saved(), ['true 23:00 08:00', 'true 23:00 07:45'])
 
+  app.window.Native!.notificationQuietHours!('another window', true, '22:15', '07:45')
+  await app.waitFor(() => app.window.Native!.notificationSettings!().includes('22:15'))
+  Object.assign(await field('quiet-end'), { value: '07:50' }).dispatchEvent(new app.window.Event('change'))
+  await field('quiet-end')
+  assert.equal(saved().at(-1), 'true 22:15 07:50')
+
   native.fail('notificationQuietHours', '无法保存')
   Object.assign(await field('quiet-end'), { value: '09:30' }).dispatchEvent(new app.window.Event('change'))
   await app.sees('无法保存', '#toast')
-  assert.equal((await field('quiet-end')).value, '07:45')
+  assert.equal((await field('quiet-end')).value, '07:50')
 })

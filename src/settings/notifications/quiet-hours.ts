@@ -2,7 +2,7 @@ import { html, noChange } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { NotificationSettings } from '../../shell/bridge'
 import { switchField } from '../../shell/frame/fields'
-import { desktopClient } from '../../shell/host'
+import { bridgeRecord, desktopClient } from '../../shell/host'
 import { nativeCall } from '../../shell/transport'
 import { attempt, type Visit } from '../section'
 
@@ -18,9 +18,13 @@ export function quietHours({ draw }: Visit) {
   /** The field in which keys are changing the time: it reports a change at every digit. */
   let typing: 'start' | 'end' | undefined
 
-  /** The inputs are disabled meanwhile, which takes the focus: `focused` gets it back. */
-  async function save(period: Period, focused: unknown = document.activeElement): Promise<void> {
+  /**
+   * Another window may have changed the rest of the period since it was drawn. The inputs are disabled meanwhile,
+   * which takes the focus: `focused` gets it back.
+   */
+  async function save(change: Partial<Period>, focused: unknown = document.activeElement): Promise<void> {
     if (saving) return
+    const period = { ...periodOf(bridgeRecord('notificationSettings')), ...change }
     saving = period
     draw()
     await attempt(() => nativeCall('notificationQuietHours', period.enabled, period.start, period.end))
@@ -35,7 +39,7 @@ export function quietHours({ draw }: Visit) {
     const commit = (event: Event, focused?: unknown) => {
       const time = (event.target as HTMLInputElement).value
       typing = undefined
-      if (time && time !== period[name]) void save({ ...period, [name]: time }, focused)
+      if (time && time !== period[name]) void save({ [name]: time }, focused)
       else draw() // an empty field goes back
     }
     const key = (event: KeyboardEvent) => {
@@ -51,11 +55,11 @@ export function quietHours({ draw }: Visit) {
     </label>`
   }
 
-  return ({ quietEnabled, quietStart, quietEnd, quietActive }: NotificationSettings) => {
-    const held = { enabled: quietEnabled === true, start: quietStart || '23:00', end: quietEnd || '08:00' }
-    const period = saving ?? held
+  return (settings: NotificationSettings) => {
+    const { quietActive } = settings
+    const period = saving ?? periodOf(settings)
     const disabled = Boolean(saving) || !globalThis.Native?.notificationQuietHours
-    const change = (enabled: boolean) => save({ ...period, enabled })
+    const change = (enabled: boolean) => save({ enabled })
     return html`
       <div class="sheet settings">
         ${switchField({ id: 'quiet-enabled', label: '夜间勿扰', value: period.enabled, disabled, change })}
@@ -72,4 +76,8 @@ export function quietHours({ draw }: Visit) {
         }
       </p>`
   }
+}
+
+function periodOf({ quietEnabled, quietStart, quietEnd }: NotificationSettings): Period {
+  return { enabled: quietEnabled === true, start: quietStart || '23:00', end: quietEnd || '08:00' }
 }

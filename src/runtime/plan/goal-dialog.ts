@@ -16,9 +16,19 @@ export function showGoal(sid: string): void {
   else showCodexGoal(sid, store.goal)
 }
 
-/** Says whether the session still has this goal. The host changes whatever goal there is now. */
-function isCurrent({ objective }: SessionGoal, thread: string | undefined, page: Page): boolean {
-  const current = store.current?.thread_id === thread && store.goal?.objective === objective
+/**
+ * Says whether the session still has this goal, and as far as it was seen, or as it is `wished`. The host changes
+ * whatever goal there is now, and would take up again what has been completed.
+ */
+function isCurrent(
+  { objective, status }: SessionGoal,
+  thread: string | undefined,
+  page: Page,
+  wished = status,
+): boolean {
+  const { current: session, goal } = store
+  const isKnown = goal?.objective === objective && [status, wished].includes(goal.status)
+  const current = session?.thread_id === thread && isKnown
   if (!current) page.fail('目标已经变化，请关闭后重新打开')
   return current
 }
@@ -43,7 +53,7 @@ function showCodexGoal(sid: string, goal: SessionGoal): void {
   const active = goal.status === 'active'
 
   async function request(event: Event, status: SessionGoal['status']): Promise<void> {
-    if (!isCurrent(goal, thread, page)) return
+    if (!isCurrent(goal, thread, page, status)) return
     // The host refuses to resume in another thread than the one that the person has seen.
     const body = { status, ...(status === 'active' && { expected_thread_id: thread }) }
     draw(status === 'active' ? '正在恢复连接并继续目标…' : '正在更新目标…')

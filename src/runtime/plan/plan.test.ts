@@ -85,6 +85,13 @@ test('a goal is paused, resumed in its own thread and finished; a long press onl
   await app.sees('目标已经变化，请关闭后重新打开', '#modal')
   await app.tap('#close-modal')
   await app.tap('#active-goal-bar')
+  const goal = { objective, timeUsedSeconds: 3_600 }
+  host.push('s1', 'thread/goal/updated', { goal: { ...goal, status: 'complete' } })
+  await app.waitFor(() => !app.find('#active-goal-bar').checkVisibility())
+  await app.tap('暂停目标') // which would take it up again
+  await app.sees('目标已经变化，请关闭后重新打开', '#modal')
+  host.push('s1', 'thread/goal/updated', { goal: { ...goal, status: 'active' } })
+  await app.waitFor(() => app.find('#active-goal-bar').checkVisibility())
   await app.tap('#finish-goal')
   await app.waitFor(() => !app.find('#active-goal-bar').checkVisibility(), 'the end of the goal')
 

@@ -48,8 +48,6 @@ interface Layout {
   content(): unknown
   /** What stands in for the page's list at the moment, such as an editor. The list keeps its scroll offset. */
   place?(): string
-  /** Text is being edited that a refresh would take away: its save comes back by itself when the turn ends. */
-  editing?(): boolean
 }
 
 /**
@@ -129,7 +127,7 @@ export function openConfigPage(view: string, title: string, layout: Layout): Con
     load: job =>
       run('reading', job, error => (failedRead = { message: errorText(error), job, place: placeNow() })),
   }
-  listen('header', page.signal, () => shownBusy && !page.busy && layout.editing?.() && page.redraw())
+  listen('header', page.signal, () => shownBusy && !page.busy && page.redraw())
   return page
 }
 

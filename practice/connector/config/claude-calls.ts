@@ -31,8 +31,8 @@ export function claudeProjectOf(world: World, { state }: HostSession): ClaudePro
 }
 
 /** A write must name the state that it was made for. */
-export function checkRevision(current: number, echoed: unknown, what: string): void {
-  if (String(current) !== echoed) throw new Refusal(409, `${what}已在别处改动，请刷新后重试`)
+export function checkRevision(current: number, echoed: unknown, what: string, way = '请刷新后重试'): void {
+  if (String(current) !== echoed) throw new Refusal(409, `${what}已在别处改动，${way}`)
 }
 
 export function jsonObject(value: unknown, what: string): Record<string, unknown> {

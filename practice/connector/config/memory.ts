@@ -21,7 +21,7 @@ export const memoryAnswers = claudeAnswers({
 
   'memory-save': call => {
     const file = memoryFile(call)
-    checkRevision(file.revision, call.body.revision, '文件')
+    checkRevision(file.revision, call.body.revision, '文件', '请复制你的改动后重新打开')
     Object.assign(file, { content: call.body.content, revision: file.revision + 1 })
     return { ...facts(call, file), reloadRequired: true }
   },

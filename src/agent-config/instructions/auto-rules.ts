@@ -32,7 +32,6 @@ export function claudeAutoRules(back: () => void): void {
       refresh: { title: '重新读取规则', click: () => load() },
     }),
     content: () => (data ? rulesView(data) : unread(page.loading, '正在读取原生规则…')),
-    editing: () => data !== undefined,
   })
   const reconnect = reconnectBlock(page, '重连会话', '正在重连，自动审批规则将在启动时加载')
   /** Without rules it resets them. */

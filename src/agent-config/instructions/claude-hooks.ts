@@ -47,7 +47,6 @@ export function showClaudeHooks(back: () => void): void {
         ${editor ? editorView(editor) : listView()}`
     },
     place: () => (editor ? 'editor' : ''),
-    editing: () => editor !== undefined,
   })
   const steps = inSteps(page, 40, '加载更多 Hook')
   load()

@@ -117,6 +117,7 @@ export function showClaudeMcpServers(): void {
         label: `启用 ${name}`,
         words: html`<b>${name}</b>`,
         value: status !== 'disabled',
+        ends: status !== 'disabled',
         disabled: blocked(),
         change: enabled => page.perform(() => send('mcp-toggle', { name, enabled })),
       })}

@@ -15,7 +15,7 @@ async function beginAuthorization(app: App): Promise<void> {
 }
 
 test("a switch moves only with the host's reply, and a session's own server is added and deleted", async () => {
-  const { host } = claudeHost()
+  const { host } = claudeHost('data-import', { status: 'running' })
   const app = await openApp(host, { session: 's1' })
   const isOn = () => app.find<HTMLInputElement>(`${server('wiki')} input`).checked
   host.fail('POST /sessions/s1/mcp-status', 502, 'CLI 没有应答')
@@ -23,6 +23,8 @@ test("a switch moves only with the host's reply, and a session's own server is a
   await app.tap('重试')
 
   await app.sees('5 个服务')
+  assert.isTrue(app.find('[aria-label="启用 wiki"]').matches(':disabled'), 'the agent works')
+  host.endTurn('s1')
   const release = host.hold('POST /sessions/s1/mcp-toggle')
   await app.tap('[aria-label="启用 wiki"]')
   assert.isTrue(isOn())

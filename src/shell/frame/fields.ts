@@ -46,8 +46,8 @@ export function textField(field: LineField) {
 }
 
 /** It shows the page's value: one that waits for the host springs back at the next draw. */
-export function switchField(field: Field<boolean> & { words?: unknown }) {
-  return html`<label class="switch">${field.words ?? html`<span>${field.label}</span>`}
+export function switchField(field: Field<boolean> & { words?: unknown; ends?: boolean }) {
+  return html`<label class="switch ${field.ends ? 'ends' : ''}">${field.words ?? html`<span>${field.label}</span>`}
     <input id=${field.id ?? nothing} type="checkbox" aria-label=${field.label} .checked=${live(field.value)}
       ?disabled=${field.disabled}
       @change=${(event: Event) => field.change((event.target as HTMLInputElement).checked)}>

@@ -18,9 +18,9 @@ export function initUnreadDanger(): void {
   for (const type of ['pointerdown', 'click'] as const) addEventListener(type, pressed, { capture: true })
 }
 
-/** Nobody can have read the button yet that an element is or belongs to. */
+/** Nobody can have read the button or the switch yet that an element is or belongs to. */
 export function isUnread(element: Element): boolean {
-  const animations = (element.closest?.('button')?.getAnimations() ?? []) as CSSAnimation[]
+  const animations = (element.closest?.('button, .switch')?.getAnimations() ?? []) as CSSAnimation[]
   // Safari goes on listing one that has ended.
   return animations.some(
     ({ animationName, playState }) => animationName === 'unread' && playState !== 'finished',

@@ -6,6 +6,7 @@ import { errorText, isAbort } from '../shell/errors'
 import { managementPageViews, openPage, type Page } from '../shell/frame/dialog'
 import type { IconName } from '../shell/frame/icons'
 import { commandButton, failureBanner, iconButton } from '../shell/frame/parts'
+import { atDesk } from '../shell/host'
 import { route } from '../shell/route'
 import { store } from '../shell/store'
 import { api } from '../shell/transport'
@@ -66,7 +67,8 @@ export function openConfigPage(view: string, title: string, layout: Layout): Con
 
   async function run(kind: typeof running, job: Job, fail: (error: unknown) => void): Promise<void> {
     if (running || page.signal.aborted) return
-    const pressed = document.activeElement?.closest<HTMLElement>('button, [type=checkbox]')
+    const takesBack = atDesk() ? 'button, input, textarea' : 'button, [type=checkbox]'
+    const focused = document.activeElement?.closest<HTMLElement>(takesBack)
     const before = failedRead
     running = kind
     failedRead = undefined
@@ -81,7 +83,7 @@ export function openConfigPage(view: string, title: string, layout: Layout): Con
     if (before && (!done || before.place !== placeNow())) failedRead ??= before
     page.redraw()
     // A control loses the focus while it is disabled.
-    if (document.activeElement === document.body) pressed?.focus({ preventScroll: true })
+    if (document.activeElement === document.body) focused?.focus({ preventScroll: true })
   }
 
   const page: ConfigPage = {

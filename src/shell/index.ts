@@ -18,6 +18,7 @@ import { initPathBubble } from './frame/touch/path-bubble'
 import { initSystemMenu } from './frame/touch/system-menu'
 import { initTouches } from './frame/touch/touches'
 import { initUnreadDanger } from './frame/touch/unread-danger'
+import { initWriting } from './frame/touch/writing'
 import { initHost } from './host'
 import { completeOlderEngine } from './older-engines'
 import { onReachChange } from './sync/reach'
@@ -35,6 +36,7 @@ export function initShell(): void {
   initTouches()
   initDoubleTaps()
   initUnreadDanger()
+  initWriting()
   initSystemMenu()
   initDialog()
   initBack()

@@ -5,6 +5,7 @@ import type { ChannelState, SshChannelInfo } from '../shell/bridge'
 import { $ } from '../shell/frame/elements'
 import type { SelectionHandles } from '../shell/frame/touch/selection-handles'
 import { hooks } from '../shell/hooks'
+import { atDesk } from '../shell/host'
 import { store } from '../shell/store'
 
 export type ScrollMode = 'auto' | 'history' | 'application'
@@ -117,8 +118,7 @@ export function showTerminal(id: string): void {
 
 /** At a desk one types at once. On a phone the keyboard waits for a tap. */
 export function focusAtDesk(): void {
-  if (matchMedia('(pointer: fine)').matches && !$<HTMLDialogElement>('modal').open)
-    activeEmulator()?.term.focus()
+  if (atDesk() && !$<HTMLDialogElement>('modal').open) activeEmulator()?.term.focus()
 }
 
 export function closeTerminal(id: string): void {

@@ -168,8 +168,7 @@ function cardPressed({ target }: MouseEvent): void {
 function wheelTurned({ deltaY, ctrlKey }: WheelEvent): void {
   if (ctrlKey) return // it zooms
   scrollWanted(Math.sign(deltaY))
-  // With a mouse there is no keyboard on the screen: who reads while they write goes on writing.
-  if (matchMedia('(pointer: coarse)').matches) hideKeyboard()
+  hideKeyboard()
 }
 
 const scrollKeys: Record<string, number | undefined> = {

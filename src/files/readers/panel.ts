@@ -3,8 +3,9 @@ import { html, render } from 'lit-html'
 import { closeForGood } from '../../shell/frame/dialog'
 import { $ } from '../../shell/frame/elements'
 import { iconButton } from '../../shell/frame/parts'
+import { readByKey } from '../../shell/frame/reading-keys'
 import { provide } from '../../shell/hooks'
-import { hideKeyboard } from '../../shell/host'
+import { atDesk, hideKeyboard } from '../../shell/host'
 import type { ReaderOptions } from '../../shell/types'
 
 type PanelId = 'document-reader' | 'pdf-reader' | 'rich-reader'
@@ -46,6 +47,7 @@ export function openPanel(id: PanelId, { onClose }: ReaderOptions = {}): Panel {
   open.set(id, { abort })
   section.hidden = false
   coverTheRest()
+  readByKeys(section, signal)
 
   return {
     signal,
@@ -63,12 +65,25 @@ export function openPanel(id: PanelId, { onClose }: ReaderOptions = {}): Panel {
     close() {
       if (signal.aborted) return
       end(id)
-      // A field would bring the keyboard back.
-      if (opener instanceof HTMLElement && opener.matches('a, button')) opener.focus({ preventScroll: true })
+      // A field would bring a phone's keyboard back.
+      if (opener instanceof HTMLElement && (atDesk() || opener.matches('a, button')))
+        opener.focus({ preventScroll: true })
       onClose?.()
     },
     guard: ask => open.set(id, { abort, ask }),
   }
+}
+
+/** A button has the focus, "返回" at first, but keys that read on are meant for the text, until one walks with Tab. */
+function readByKeys(section: HTMLElement, signal: AbortSignal): void {
+  let walks = false
+  const pressed = (event: KeyboardEvent) => {
+    if (section.inert || document.querySelector('dialog[open]')) return
+    if (event.key === 'Tab') walks = true
+    if (!walks && (event.target as Element).matches('body, button'))
+      readByKey(event, section.querySelector<HTMLElement>('.reader-area:not([hidden])')!)
+  }
+  addEventListener('keydown', pressed, { signal })
 }
 
 /** Takes every document off the screen, without a question and without their `onClose`. */

@@ -144,6 +144,8 @@ test('a document’s links open once, from its folder; a PDF lies over it; a fil
   await app.tap('README.md')
   await app.waitFor(() => app.find('#reader-content .katex'), 'the formula')
   assert.isTrue(app.find('#messages').inert)
+  await userEvent.keyboard(' ') // reads on
+  assert.isFalse(app.find('#document-reader').hidden)
   await app.tap('登录超时报告')
   await app.sees('/ 3', '#pdf-page-count')
   app.window.handleBack()

@@ -1,4 +1,5 @@
 import { hooks, publish } from '../hooks'
+import { leaveField } from '../host'
 import { store } from '../store'
 import { isComposing } from './composing'
 import { closeModal } from './dialog'
@@ -24,7 +25,7 @@ function backByEscape(event: KeyboardEvent): void {
   event.preventDefault()
   if (event.repeat || closeTopmost()) return
   // Whoever is writing leaves the field first, and only then the view.
-  if (focused instanceof HTMLElement && focused.matches(':read-write')) focused.blur()
+  if (focused?.matches(':read-write')) leaveField()
   else leaveView()
 }
 

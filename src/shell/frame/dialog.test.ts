@@ -113,8 +113,11 @@ test('a full page comes back where it was left', async () => {
   await app.reload('s1')
 
   await app.tap('#session-events')
-  app.find('#modal-body').scrollTop = 700
+  const body = app.find('#modal-body')
+  await userEvent.keyboard('{PageDown}')
+  const { scrollTop } = body
+  assert.isAbove(scrollTop, body.clientHeight / 2)
   await app.tap('#management-page-back')
   await app.tap('#session-events')
-  assert.equal(app.find('#modal-body').scrollTop, 700)
+  assert.equal(body.scrollTop, scrollTop)
 })

@@ -7,6 +7,7 @@ import { whileBusy } from './busy'
 import { $, onBackdrop } from './elements'
 import { positionToast, toast } from './notices'
 import { closeOptionPicker } from './option-picker'
+import { readByKey } from './reading-keys'
 import { hidePathBubble } from './touch/path-bubble'
 import { guardWriting } from './unsaved'
 
@@ -197,6 +198,11 @@ export function openPage(view: string, title: string, options: PageOptions = {})
   for (const event of ['wheel', 'touchstart', 'keydown']) {
     body.addEventListener(event, () => (wantedOffset = 0), { signal, passive: true })
   }
+  const readOn = (event: KeyboardEvent) => {
+    wantedOffset = 0
+    readByKey(event, body)
+  }
+  $('modal-title').addEventListener('keydown', readOn, { signal })
   if (!dialog.open) dialog.showModal()
   $('modal-title').focus({ preventScroll: true })
   positionToast()

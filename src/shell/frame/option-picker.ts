@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { atDesk } from '../host'
 import { $, onBackdrop } from './elements'
 import { icon } from './icons'
 import { positionToast } from './notices'
@@ -128,7 +129,8 @@ export function initOptionPicker(): void {
     positionToast()
     if (!trigger) return
     trigger.ariaExpanded = 'false'
-    if (trigger.isConnected && !trigger.disabled && trigger.checkVisibility())
+    const writes = atDesk() && document.activeElement instanceof HTMLTextAreaElement
+    if (!writes && trigger.isConnected && !trigger.disabled && trigger.checkVisibility())
       trigger.focus({ preventScroll: true })
     trigger = null
   })

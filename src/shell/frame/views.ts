@@ -1,5 +1,5 @@
 import { hooks } from '../hooks'
-import { hideKeyboard, writePreference } from '../host'
+import { hideKeyboard, leaveField, writePreference } from '../host'
 import { store } from '../store'
 import { rememberChatPosition, restoreChatPosition } from '../sync/chat-position'
 import { acknowledgeConversation, renderCompletionBadges } from '../sync/read-marks'
@@ -23,7 +23,10 @@ export function setView(wanted: View): void {
     hooks.clearTerminalSelections?.()
   }
   if (store.composerPanel === 'queue') hooks.setComposerPanel?.(null)
-  if (view !== 'chat') hideKeyboard()
+  if (view !== 'chat') {
+    leaveField()
+    hideKeyboard()
+  }
 
   store.appView = view
   if (!globalThis.VantleShare) writePreference('view', view) // the app may live at the same origin

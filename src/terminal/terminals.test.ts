@@ -181,8 +181,7 @@ test('after a reload every terminal is back with its text, once, and nothing is 
   shown.print('\x1b[>c回来') // asked while nobody looked: an answer would come as typed text
   app.window.setAppForeground(true)
   await terminalShows(app, '回来')
-  app.find('.terminal-instance:not([hidden]) textarea').focus()
-  await typeText('x')
+  await typeText('x') // the terminal in front has had the keyboard since the other was closed
   await app.waitFor(() => shown.received)
   assert.equal(shown.received, 'x')
 })

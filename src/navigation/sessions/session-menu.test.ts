@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { addSession } from '../../../practice/connector/world'
 import { bodiesOf, dialogClosed, openSessionMenu, textsOf } from '../../../practice/harness/navigation-steps'
 import { startHost } from '../../../practice/host'
@@ -94,7 +95,9 @@ test('a refused entry works again, and what the host has done shows though the m
   await app.tap('tmux 会话管理')
   await app.tap('.runtime-entry[data-id="s1"] .icon')
   await app.sees('App 独立管理 · tmux · 进程已停止', '.runtime-entry[data-id="s1"]')
+  await userEvent.keyboard(' ') // whoever types on starts nothing
   await app.tap('恢复 Agent 进程')
   await app.sees('进程运行中', '.runtime-entry[data-id="s1"]')
   assert.lengthOf(textsOf(app, '.runtime-entry'), 2)
+  assert.lengthOf(bodiesOf(host, 'POST /sessions/s1/restart'), 1)
 })

@@ -6,11 +6,14 @@ import { toast } from '../../shell/frame/notices'
 import { commandButton } from '../../shell/frame/parts'
 import { nativeCall } from '../../shell/transport'
 import { changeSshHistory, sshHistory } from '../ssh-history'
-import { closeTerminal, terminals } from '../terminals'
+import { closeTerminal, focusAtDesk, terminals } from '../terminals'
 import { isTmuxName } from './tmux-targets'
 import { needsTrust } from './trust-dialog'
 
-/** `id` names a terminal or a row of the history. Of one in tmux it asks whether that should end too. */
+/**
+ * `id` names a terminal or a row of the history. Of one in tmux it asks whether that should end too. The keyboard
+ * goes to the terminal that is shown then: "关闭当前终端" means that one by now.
+ */
 export function requestCloseTerminal(id: string, removeHistory = false): void {
   const live = terminals.get(id)
   const place = live ?? sshHistory.find(row => row.id === id)
@@ -21,7 +24,10 @@ export function requestCloseTerminal(id: string, removeHistory = false): void {
   }
 
   if (place?.tmuxTarget && !live?.sessionId) askAboutTmux(place.profileId, place.tmuxTarget, finish)
-  else finish()
+  else {
+    finish()
+    focusAtDesk()
+  }
 }
 
 /** The phone's native part ends a session with an unusual name by its id alone: the list tells which it has now. */
@@ -37,8 +43,13 @@ function askAboutTmux(profileId: string, tmuxTarget: string, finish: () => void)
   const page = openPage('tmux-close', '关闭 tmux 连接', { showError: text => text && toast(text) })
 
   function detach(): void {
-    closeForGood()
     finish()
+    leave()
+  }
+
+  function leave(): void {
+    closeForGood()
+    focusAtDesk()
   }
 
   async function stopTmux(): Promise<void> {
@@ -49,7 +60,7 @@ function askAboutTmux(profileId: string, tmuxTarget: string, finish: () => void)
     changeSshHistory(row => row.profileId === profileId && row.tmuxTarget === tmuxTarget)
   }
 
-  const stop = (event: Event) => page.change(event, stopTmux, closeForGood)
+  const stop = (event: Event) => page.change(event, stopTmux, leave)
   page.draw(html`
     <p class="mono terminal-fact">tmux · ${tmuxTarget}</p>
     <div class="dialog-actions">

@@ -138,7 +138,14 @@ function headView(active: TerminalItem | undefined, busy: boolean) {
       disabled: !active || busy,
       click: reconnect,
     })}
-    ${iconButton({ id: 'terminal-close', icon: 'x', title: '关闭当前终端', disabled: !active, click: close })}
+    ${iconButton({
+      id: 'terminal-close',
+      icon: 'x',
+      title: '关闭当前终端',
+      ends: true,
+      disabled: !active,
+      click: close,
+    })}
     ${iconButton({
       id: 'terminal-new',
       icon: 'plus',

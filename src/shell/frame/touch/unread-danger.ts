@@ -13,6 +13,9 @@ export function initUnreadDanger(): void {
     else if (event.detail && (early || unread)) {
       event.preventDefault()
       event.stopImmediatePropagation()
+    } else if (event.detail) {
+      // Whoever types on would press it again, and by then it may mean the next thing.
+      ;(event.target as Element).closest?.<HTMLElement>('.danger, .ends')?.blur()
     }
   }
   for (const type of ['pointerdown', 'click'] as const) addEventListener(type, pressed, { capture: true })

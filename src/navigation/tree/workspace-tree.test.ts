@@ -33,6 +33,10 @@ test('the tree is searched, filtered and folded, and a restart keeps folds and s
   await shows('旧会话')
   await app.tap('未连接会话')
   await shows()
+  await app.tap(app.find('#session-filters [data-filter=active]')) // like the search, it opens what it finds
+  await shows('登录超时')
+  await app.tap(app.find('#session-filters [data-filter=all]'))
+  await shows()
   await app.type('#session-search', '会话')
   await shows('旧会话')
   await app.type('#session-search', '登录')

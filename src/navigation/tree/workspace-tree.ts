@@ -80,9 +80,10 @@ const isWanted = (session: SessionState, wanted: string) =>
   matchesSession(session, store.sessionFilter, favorites) &&
   `${session.title} ${session.project_name ?? ''}`.toLowerCase().includes(wanted)
 
-/** What is searched for, if one of these is found by it. */
+/** What is searched for or filtered by, if one of these is found by it. */
 function searchAmong(wanted: string, sessions: SessionState[], threads: NativeThread[] = []): string {
-  return wanted && (threads.length || sessions.some(session => isWanted(session, wanted))) ? wanted : ''
+  const search = store.sessionFilter === 'all' ? wanted : `${store.sessionFilter}:${wanted}`
+  return search && (threads.length || sessions.some(session => isWanted(session, wanted))) ? search : ''
 }
 
 /** What is searched for, if something of a server is found by it. */

@@ -10,7 +10,7 @@ import { copyText, dotted } from '../shell/text'
 import type { GatewayModel, GatewayModelChange, GatewayProbeResult, GatewaySource } from './gateway-host'
 import { addModel, deleteModel, editModel, probeModel, sourceOf } from './gateway-host'
 import { modelIdView } from './model-id'
-import { mostRows } from './model-options'
+import { mostRows, searchedText } from './model-options'
 
 /** The models of one supplier, or of all. The dialog changes its own list, and has the page behind it read anew. */
 export interface ModelList {
@@ -160,8 +160,6 @@ export function gatewayModelList(list: ModelList, feedback = ''): void {
   }
   draw()
 }
-
-const searchedText = ({ id, sourceName = '' }: GatewayModel) => `${id} ${sourceName}`.toLowerCase()
 
 function customModel(change: GatewayModelChange, sourceId: string | undefined, name: string): GatewayModel {
   return { id: change.model, sourceId, upstreamModel: change.upstreamModel || name, custom: true }

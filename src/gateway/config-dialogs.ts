@@ -8,7 +8,7 @@ import { unlessMade } from '../shell/sync/repeatable'
 import { changeForm, type Done } from './change-dialog'
 import type { GatewayCatalog, GatewayConfigStatus, GatewayImportList } from './gateway-host'
 import { changeConfiguration, readConfiguration, readImportList } from './gateway-host'
-import { mostRows } from './model-options'
+import { mostRows, searchedText } from './model-options'
 
 /** Copies suppliers, with their keys, from another tool's store on the server. */
 export function gatewayImportDialog(profile: string, done: Done): void {
@@ -97,7 +97,8 @@ export function gatewayConfigConfirm(
   }
 
   function modelFields() {
-    const found = ids.filter(id => id.toLowerCase().includes(query)).slice(0, mostRows)
+    const matches = catalog.data.filter(row => searchedText(row).includes(query))
+    const found = matches.slice(0, mostRows).map(({ id }) => id)
     const options = (found.includes(model) ? found : [model, ...found]).map(id => ({
       value: id,
       text: id,

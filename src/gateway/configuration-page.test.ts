@@ -158,7 +158,8 @@ test('a supplier is added, tested and used, and the configuration restored after
   await app.tap('#close-modal')
 
   await app.tap('使用 Vantle')
-  await app.type('#modal .search', 'polaris') // it hides the chosen model, which stays chosen
+  await app.type('#modal .search', '北辰') // a supplier: it hides the chosen model, which stays chosen
+  assert.include(app.find('#gateway-default-model').textContent, 'polaris')
   host.loseReply(`POST ${gateway}/configuration/use`)
   await app.tap('备份并使用')
   await app.sees('原始配置已备份')

@@ -7,6 +7,9 @@ export const manual = '__manual__'
 /** Lists and pickers show no more rows at once. */
 export const mostRows = 100
 
+/** A model is found by its id and by its supplier's name. */
+export const searchedText = ({ id, sourceName = '' }: GatewayModel) => `${id} ${sourceName}`.toLowerCase()
+
 export interface NativeModel {
   model: string
   displayName?: string

@@ -49,7 +49,8 @@ export async function timeDeck(base64: string): Promise<{ open: number; slides: 
 
 /** Shows a slide, and beside it the picture to compare it with. */
 export async function showSlide(index: number, reference: string | null): Promise<void> {
-  const source = URL.createObjectURL(await slidePicture(presentation, getSlides(presentation)[index]!))
+  const { picture } = await slidePicture(presentation, getSlides(presentation)[index]!)
+  const source = URL.createObjectURL(picture)
   const images = [source, ...(reference ? [reference] : [])].map(src => Object.assign(new Image(), { src }))
   document.body.replaceChildren(...images)
   await Promise.all(images.map(image => image.decode()))

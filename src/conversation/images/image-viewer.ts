@@ -1,6 +1,6 @@
 import { html, render } from 'lit-html'
 import { $ } from '../../shell/frame/elements'
-import { toast } from '../../shell/frame/notices'
+import { positionToast, toast } from '../../shell/frame/notices'
 import { iconButton } from '../../shell/frame/parts'
 import { hooks, provide } from '../../shell/hooks'
 import { hideKeyboard } from '../../shell/host'
@@ -38,6 +38,7 @@ export function openFullscreenImage(source: HTMLImageElement): void {
   const dismiss = () => {
     end.abort()
     viewer.close()
+    positionToast() // else a notice would go with it
     viewer.remove()
     close = null
   }

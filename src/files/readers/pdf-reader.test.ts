@@ -18,6 +18,10 @@ test('a Chinese PDF pages and zooms, and leaves neither canvas nor worker behind
   await app.tap('docs/登录超时报告.pdf')
   const first = (await drawn(app, 1)) as HTMLCanvasElement
   assert.isTrue(hasHeading(first))
+  await app.waitFor(
+    () => first.textContent.startsWith('登录超时分析报告\n'),
+    'the words, for a screen reader',
+  )
 
   for (const id of ['#pdf-next', '#pdf-next', '#pdf-zoom-in', '#pdf-zoom-in']) app.find(id).click()
   const last = (await drawn(app, 3)) as HTMLCanvasElement

@@ -71,12 +71,12 @@ test('slides carry their fonts, and one that fails leaves the others in reach', 
   await app.tap('docs/季度回顾.pptx')
   await app.sees('此页暂时无法渲染')
   await app.tap('#rich-next')
-  const second = await shown(app, '[alt="第 2 页"]')
+  const second = await shown(app, '[alt^="第 2 页：失败集中在弱信号下"]')
   await app.tap('#rich-next')
   await app.sees('此页暂时无法渲染')
   assert.deepEqual([second.isConnected, app.text('#rich-page-count')], [true, '2 / 4'])
   await app.tap('#rich-next')
-  await shown(app, '[alt="第 4 页"]')
+  await shown(app, '[alt^="第 4 页"]')
 
   const families = (await pictures[3]!.text()).matchAll(/@font-face\{font-family:"([^"]+)"[^}]*data:font/g)
   assert.includeMembers(

@@ -3,6 +3,7 @@ import {
   GlobalWorkerOptions,
   getDocument,
   PasswordResponses,
+  type PDFPageProxy,
   type RenderTask,
 } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import worker from './pdf.worker?worker&url'
@@ -57,7 +58,7 @@ export async function openPdf(
       if (own !== version) return false
       const size = pageScale(page.getViewport({ scale: 1 }), area.clientWidth, zoom, devicePixelRatio)
       const canvas = Object.assign(document.createElement('canvas'), size.canvas)
-      Object.assign(canvas, { role: 'img', ariaLabel: `第 ${number} 页` })
+      Object.assign(canvas, { role: 'group', ariaLabel: `第 ${number} 页` })
       Object.assign(canvas.style, { width: `${size.shown.width}px`, height: `${size.shown.height}px` })
       const keepPlace = holdPlace(area)
       replaceCanvas(area, canvas)
@@ -71,7 +72,7 @@ export async function openPdf(
         transform: size.ratio === 1 ? undefined : [size.ratio, 0, 0, size.ratio, 0, 0],
       })
       await rendering.promise
-      if (own === version) page.cleanup()
+      if (own === version) void addText(canvas, page).finally(() => own === version && page.cleanup())
     } catch (error) {
       if (own !== version) return false
       if (number !== shownNumber) replaceCanvas(area) // another page must not stand under this number
@@ -81,6 +82,13 @@ export async function openPdf(
   }
 
   return { pageCount: pdf.numPages, show }
+}
+
+/** What a page says stands inside its canvas, for screen readers. Nobody waits for it, or misses it in a scan. */
+async function addText(canvas: HTMLCanvasElement, page: PDFPageProxy): Promise<void> {
+  const content = await page.getTextContent().catch(() => null)
+  const words = content?.items.map(item => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : ''))
+  canvas.textContent = words?.join('') ?? ''
 }
 
 /** A canvas that is merely dropped keeps its memory for a long time. */

@@ -44,8 +44,8 @@ export const measureText: MeasureText = (
   return { widthPx: canvas.measureText(text).width }
 }
 
-/** A slide as an SVG picture that carries its fonts. One that can't be fetched is done without. */
-export async function slidePicture(presentation: PresentationHandle, slide: SlideHandle): Promise<Blob> {
+/** A slide as an SVG picture that carries its fonts, and its words. A font that can't be fetched is done without. */
+export async function slidePicture(presentation: PresentationHandle, slide: SlideHandle) {
   const faces = new Map<string, Face>()
   const draw = () =>
     renderSlideToSvg(presentation, slide, {
@@ -64,7 +64,14 @@ export async function slidePicture(presentation: PresentationHandle, slide: Slid
     svg = draw()
   }
   const style = `<style>${[...faces.keys()].map(file => rules.get(file) ?? '').join('')}</style>`
-  return new Blob([svg.replace(/<svg\b[^>]*>/, root => root + style)], { type: 'image/svg+xml' })
+  const picture = new Blob([svg.replace(/<svg\b[^>]*>/, root => root + style)], { type: 'image/svg+xml' })
+  return { picture, words: wordsOf(svg) }
+}
+
+/** The lines of a slide. Its pictures, which can be large, are not parsed for them. */
+function wordsOf(svg: string): string {
+  const lines = svg.match(/<text\b.*?<\/text>/gs) ?? []
+  return new DOMParser().parseFromString(lines.join('\n'), 'text/html').body.textContent
 }
 
 function fileOf({ family, bold, italic }: MeasureFont): [file: string, face: Face] {

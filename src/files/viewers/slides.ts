@@ -34,9 +34,12 @@ export async function showSlides(view: RichView, bytes: Uint8Array): Promise<voi
   /** The slide before stays until this one has loaded. */
   async function draw(): Promise<void> {
     const own = ++version
-    const image = Object.assign(new Image(), { alt: `第 ${index + 1} 页`, draggable: false })
+    const image = Object.assign(new Image(), { draggable: false })
+    const name = `第 ${index + 1} 页`
     try {
-      image.src = URL.createObjectURL(await slidePicture(presentation, slides[index]!))
+      const { picture, words } = await slidePicture(presentation, slides[index]!)
+      image.alt = `${name}：${words}`
+      image.src = URL.createObjectURL(picture)
       await image.decode()
       if (own !== version) return
       view.content.replaceChildren(image)

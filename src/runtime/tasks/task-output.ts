@@ -54,7 +54,7 @@ export function showClaudeTaskOutput(sid: string, task: AgentTask, back: () => v
         ${iconButton({ icon: 'refresh-cw', title: '刷新输出', spinning: loading, click: () => readNow() })}
       </div>
       <pre id="task-output" class="scrolling" tabindex="0">${output || (value ? '暂无输出' : '')}</pre>
-      <p id="task-output-size" class="note" role="status">${value ? sizeText(value) : ''}</p>
+      <p id="task-output-size" class="note">${value ? sizeText(value) : ''}</p>
       ${failureBanner(error, () => readNow())}`)
   }
 

@@ -33,10 +33,10 @@ export function positionToast(): void {
   if (notice.hidden) return
   const dialog = [...document.querySelectorAll('dialog[open]')].at(-1)
   notice.classList.toggle('dialog-notice', Boolean(dialog) && !notice.classList.contains('image-save-notice'))
-  if (!notice.showPopover) {
-    ;(dialog ?? document.body).append(notice)
-    return
-  }
+  // What lies outside an open dialog is not read out, even above it.
+  const place = dialog ?? document.body
+  if (notice.parentElement !== place) place.append(notice)
+  if (!notice.showPopover) return
   if (notice.matches(':popover-open')) notice.hidePopover()
   notice.showPopover()
 }

@@ -39,22 +39,25 @@ test('a choice shows its full path when it is held, and is taken by a tap or fou
   assert.equal(focused(), app.find('.option-choice'), 'the first follows the last')
 })
 
-test('in the oldest browsers a notice does not go with the choices that were opened over it', async () => {
-  const host = startHost({ sessions: [{ id: 's1' }] })
-  const native = practiceNative(host)
-  native.sharedFiles = { id: 'b1', count: 1, busy: false, largest: 1 }
-  const app = await openApp(host, { native, prepare: makeOlder })
-  await app.tap('服务器目录')
-  await app.choose('#share-target', '指定其他目录')
-  await app.sees('选择上传目录', '#modal-title')
-  app.window.handleBack()
-  const wait = app.window.setTimeout.bind(app.window)
-  const setTimeout = (run: () => void, ms: number) => wait(run, ms === 4_200 ? 60_000 : ms)
-  Object.assign(app.window, { setTimeout }) // however busy the machine is
-  await app.tap('#share-submit')
-  await app.tap('#share-target + .select-trigger')
-  const place = () => app.find('#toast:not([hidden])').closest('dialog')?.id
-  assert.equal(place(), 'option-picker')
-  app.window.handleBack()
-  await app.waitFor(() => place() === 'modal', 'the notice in the dialog below')
+test('a notice stands in the topmost dialog, where it is read out, and does not go with it', async () => {
+  for (const prepare of [undefined, makeOlder]) {
+    const host = startHost({ sessions: [{ id: 's1' }] })
+    const native = practiceNative(host)
+    native.sharedFiles = { id: 'b1', count: 1, busy: false, largest: 1 }
+    const app = await openApp(host, { native, prepare })
+    await app.tap('服务器目录')
+    await app.choose('#share-target', '指定其他目录')
+    await app.sees('选择上传目录', '#modal-title')
+    app.window.handleBack()
+    const wait = app.window.setTimeout.bind(app.window)
+    const setTimeout = (run: () => void, ms: number) => wait(run, ms === 4_200 ? 60_000 : ms)
+    Object.assign(app.window, { setTimeout }) // however busy the machine is
+    await app.tap('#share-submit')
+    await app.tap('#share-target + .select-trigger')
+    const place = () => app.find('#toast:not([hidden])').closest('dialog')?.id
+    assert.equal(place(), 'option-picker')
+    app.window.handleBack()
+    await app.waitFor(() => place() === 'modal', 'the notice in the dialog below')
+    app.close()
+  }
 })

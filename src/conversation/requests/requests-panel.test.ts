@@ -172,12 +172,28 @@ test("an MCP server's form gets what was filled in, each value in its own type, 
 })
 
 test('a half-written answer outlives a reload, but a secret is never stored', async () => {
-  const { app } = await openAsking(question(1, '先问'), question(2, '再问', { isSecret: true }))
+  const { host, app } = await openAsking(question(1, '先问'), question(2, '再问', { isSecret: true }))
   await app.type('.question-text[type="text"]', '写了一半')
   await app.type('.question-text[type="password"]', '机密')
   await app.reload('s1')
   await app.waitFor(() => fields(app)[0]?.value === '写了一半')
   assert.notInclude(JSON.stringify([{ ...sessionStorage }, { ...localStorage }]), '机密')
+
+  // The agent has begun anew while nobody looked.
+  host.session('s1').requests = [question(1, '换了一个问题')]
+  await app.reload('s1')
+  await app.sees('换了一个问题', '#approvals')
+  assert.equal(fields(app)[0]!.value, '')
+})
+
+test('an answer that was under way when the page closed is in doubt after the next start', async () => {
+  const { app } = await openAsking(question(1, '怎么办？'))
+  app.window.fetch = () => new Promise(() => {}) // a dead line
+  await app.tap('排队')
+  await app.tap('提交回答')
+  await app.sees('回答发送中', '#message-list')
+  await app.reload('s1')
+  await app.sees('回答未确认', '#message-list')
 })
 
 test('an answer whose receipt was lost can be sent again, and stands once', async () => {

@@ -16,6 +16,7 @@ import type { OutboxState, PendingRequest, RequestResponse, TimelineItem } from 
 import { editRefusedMessage } from '../messages/message-actions'
 import { renderMessages } from '../messages/message-list'
 import { goToEnd } from '../view-position'
+import { dropAnswer, replacesFormer, subjects } from './answer-drafts'
 import { approvalHtml, openRequests, responseKey } from './request-markup'
 
 /** Requests that the user has had before them: only others open the panel by themselves. */
@@ -71,11 +72,19 @@ function showWaiting(keys: string[]): void {
 
 /**
  * Drops all that is noted about requests which the host lists no more. An agent that starts anew may use their ids
- * again, and such a request must show.
+ * again, and such a request must show, and be answered by itself.
  */
 function forgetEnded(sid: string): void {
-  const listed = new Set(store.requests.map(request => responseKey(request, sid)))
-  for (const notes of [seen, attempts, store.responding, store.questionDrafts, store.elicitationDrafts]) {
+  const listed = new Set<string>()
+  for (const request of store.requests) {
+    const key = responseKey(request, sid)
+    listed.add(key)
+    if (!replacesFormer(key, request)) continue
+    attempts.delete(key)
+    if (store.responding.delete(key)) seen.delete(key) // the former one has been answered
+  }
+  const { responding, questionDrafts, elicitationDrafts } = store
+  for (const notes of [seen, attempts, subjects, responding, questionDrafts, elicitationDrafts]) {
     for (const key of notes.keys()) if (key.startsWith(`${sid}:`) && !listed.has(key)) notes.delete(key)
   }
 }
@@ -107,8 +116,7 @@ export async function respond(request: PendingRequest, response: RequestResponse
 
   try {
     const { editMessage } = await sendResponse(sid, id, request, response)
-    store.questionDrafts.delete(key)
-    store.elicitationDrafts.delete(key)
+    if (store.responding.has(key)) dropAnswer(key) // else another question stands there now
     settleAnswer(sid, id, 'sent')
     toast(`${label}已发送`)
     if (editMessage && store.current?.id === sid && store.appView === 'chat') {

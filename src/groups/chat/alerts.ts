@@ -1,4 +1,5 @@
 import { html, nothing } from 'lit-html'
+import { replacesFormer, subjects } from '../../conversation/requests/answer-drafts'
 import { approvalHtml } from '../../conversation/requests/request-markup'
 import { closeModal, openPage } from '../../shell/frame/dialog'
 import { icon } from '../../shell/frame/icons'
@@ -35,6 +36,7 @@ function showGroupRequest(chat: OpenChat, alert: GroupAlert): void {
   }
   const key = `group:${chat.gid}:${alert.member_id}:${JSON.stringify(request.payload.requestId)}`
   const page = openPage('group-request', `${alert.name} · ${alert.approval ? '审批请求' : '等待回答'}`)
+  replacesFormer(key, request)
   let submitting = false
 
   async function answer(response: RequestResponse): Promise<void> {
@@ -72,5 +74,5 @@ function noteAnswer(key: string): void {
 }
 
 function dropAnswer(key: string): void {
-  for (const kept of [begun, store.questionDrafts, store.elicitationDrafts]) kept.delete(key)
+  for (const kept of [begun, subjects, store.questionDrafts, store.elicitationDrafts]) kept.delete(key)
 }

@@ -18,7 +18,7 @@ import { noteReach } from './reach'
 import { acknowledgeOpenedCompletion } from './read-marks'
 import { isNamed, usableSession } from './replies'
 import { historyVersion, knownHistoryVersion, rememberHistoryVersion } from './revision'
-import { markTimelineOutbox, outbox, reconcileOutbox, takeUpUnsent } from './sending/outbox'
+import { markTimelineOutbox, reconcileOutbox, takeUpUnsent } from './sending/outbox'
 
 export const missing = '此会话不存在或已不可用，请刷新会话列表'
 
@@ -180,7 +180,7 @@ export async function selectSession(id: string): Promise<void> {
   if (!globalThis.VantleShare) writePreference('project', row.project_id)
   writePreference(profileKey('session'), id)
 
-  const [saved, details, unsent] = await Promise.all([
+  const [saved, details] = await Promise.all([
     cached<ConversationSnapshot>(`conversation:${id}`),
     cached<[string, { open: boolean; completed: boolean }][]>(`details:${id}`),
     takeUpUnsent(id),
@@ -188,10 +188,6 @@ export async function selectSession(id: string): Promise<void> {
   if (store.selecting !== generation) return
   store.polling = false
   store.detailPreferences = new Map(Array.isArray(details) ? details : [])
-  for (const { messageId } of unsent) {
-    const entry = outbox(id).get(messageId)
-    if (entry?.state === 'sending') outbox(id).set(messageId, { ...entry, state: 'recovering' })
-  }
   if (saved && Array.isArray(saved.records) && historyVersion(saved) >= store.timelineRevision) {
     const newer = historyVersion(saved) > historyVersion(row)
     if (saved.session && (newer || (saved.session.updated ?? 0) >= (row.updated ?? 0)))

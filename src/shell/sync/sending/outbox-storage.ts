@@ -53,12 +53,18 @@ export async function restoreOutboxes(
   return added
 }
 
-/** The order is that of the stored ones: where the device is slow, the user may have written more meanwhile. */
+/**
+ * The order is that of the stored ones: where the device is slow, the user may have written more meanwhile. What was
+ * under way went with the page that had sent it, and is in doubt.
+ */
 function takeUp(entries: Entries, stored: Pair[], inDatabase: boolean): OutboxEntry[] {
   const held = heldBy(entries)
   const added = stored
     .filter(([id]) => !held.has(id))
-    .map(([, entry]) => ({ ...entry, retryAt: 0, timelineRetryAt: 0 }))
+    .map(([, entry]) => {
+      const state = entry.state === 'sending' ? 'recovering' : entry.state
+      return { ...entry, state, retryAt: 0, timelineRetryAt: 0 }
+    })
   for (const [id] of stored) if (inDatabase || !held.has(id)) held.set(id, inDatabase)
   if (!added.length) return added
   const known = new Map([...entries, ...added.map(pairOf)])

@@ -57,11 +57,10 @@ export function dropOutbox(sid: string): void {
 
 /**
  * Takes up what a former page or another tab has left unsent in a session, or in all. Nobody waits long for a slow
- * device: what it has kept joins the others when it comes. Gives what was added in time.
+ * device: what it has kept joins the others when it comes.
  */
-export async function takeUpUnsent(sid?: string): Promise<OutboxEntry[]> {
-  const late = (added: OutboxEntry[]) => added.length && drawAnew()
-  return (await soon(restoreOutboxes(outbox, sid), late)) ?? []
+export async function takeUpUnsent(sid?: string): Promise<void> {
+  await soon(restoreOutboxes(outbox, sid), added => added.length && drawAnew())
 }
 
 let storageWarningShown = false

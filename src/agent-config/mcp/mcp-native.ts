@@ -1,6 +1,5 @@
 import { html, nothing } from 'lit-html'
 import { listOf } from '../../shell/border'
-import { disclosure } from '../../shell/frame/disclosure'
 import { choiceField, optionsOf } from '../../shell/frame/fields'
 import { icon } from '../../shell/frame/icons'
 import { iconButton, note } from '../../shell/frame/parts'
@@ -38,10 +37,6 @@ type Base = Pick<Entry, 'revision' | 'stored'>
 interface Entry extends ServerDraft {
   revision: string
   change(change: Change, base: Base): Promise<unknown>
-  /** Its text as the host had it then. */
-  held: string
-  /** The text was begun before the last read. */
-  kept?: boolean
 }
 
 /** The MCP servers in Claude Code's own configuration files, which it reads when it starts. */
@@ -92,7 +87,6 @@ export function claudeNativeMcpConfigurations(back: () => void): void {
     const own: Entry = {
       ...draft,
       revision,
-      held: draft.text,
       change: repeatableSave(post, () => readOwn(own)),
     }
     entry = own
@@ -202,7 +196,6 @@ export function claudeNativeMcpConfigurations(back: () => void): void {
           confirm: { title: '确认删除', label: '确认删除原生服务配置' },
           click: () => send('delete', entry),
         },
-      })}
-      ${entry.kept ? disclosure({ summary: '服务器上现有的配置', content: () => html`<pre>${entry.held}</pre>` }) : nothing}`
+      })}`
   }
 }

@@ -8,7 +8,7 @@ import { isClaude } from '../../shell/store'
 import { unlessMade } from '../../shell/sync/repeatable'
 import { labelOf } from '../../shell/text'
 import { openConfigPage, type Toolbar } from '../config-page'
-import { cards, unread } from '../config-views'
+import { cards, jsonText, unread } from '../config-views'
 import { claudeNativeMcpConfigurations } from './mcp-native'
 import { claudeMcpAuthentication } from './mcp-oauth'
 import type { McpServerList, McpServerStatus } from './records'
@@ -63,6 +63,20 @@ export function showClaudeMcpServers(): void {
 
   async function send(operation: string, body?: object): Promise<void> {
     take(await page.ask<McpServerList>(operation, body))
+  }
+
+  /** The host takes the text whatever it has by now: what another device has written there is shown first. */
+  async function save(draft: ServerDraft): Promise<void> {
+    const definition = serverDefinition(draft)
+    if (draft.stored) {
+      const held = jsonText((await page.ask<{ config?: unknown }>('mcp-config', { name: draft.name })).config)
+      if (held !== draft.held && held !== draft.sent) {
+        Object.assign(draft, { held, kept: true })
+        throw new Error('此服务的配置刚在别处改动。你的编辑仍保留，再次保存会替换它。')
+      }
+      draft.sent = jsonText(definition.config)
+    }
+    await send('mcp-save', definition)
   }
 
   async function remove(name: string): Promise<void> {
@@ -145,7 +159,7 @@ export function showClaudeMcpServers(): void {
     return serverEditorView(page, draft, {
       save: {
         title: '保存配置',
-        click: () => page.perform(async () => send('mcp-save', serverDefinition(draft))),
+        click: () => page.perform(() => save(draft)),
       },
       remove: {
         title: '删除服务',

@@ -45,8 +45,19 @@ test("a switch moves only with the host's reply, and a session's own server is a
   await app.sees('已连接', server('notes'))
 
   await app.tap('编辑会话配置')
+  const elsewhere = { name: 'notes', config: { command: 'notes', args: ['--all'] } }
+  await host.handle({ method: 'POST', path: '/sessions/s1/mcp-save', body: elsewhere })
+  await app.type('#mcp-json', '{"command": "diary"}')
+  await app.tap('保存配置')
+  await app.sees('刚在别处改动', '#form-error')
+  await app.tap('服务器上现有的配置')
+  await app.sees('--all', '#modal pre')
+  await app.tap('保存配置')
+  await app.sees('已连接', server('notes'))
+
+  await app.tap('编辑会话配置')
   await app.tap('删除服务')
-  assert.equal(fieldValue(app, '#mcp-json'), '{\n  "command": "notes"\n}')
+  assert.equal(fieldValue(app, '#mcp-json'), '{\n  "command": "diary"\n}')
   host.loseReply('POST /sessions/s1/mcp-delete')
   await app.tap('确认删除服务')
   await app.sees('5 个服务')

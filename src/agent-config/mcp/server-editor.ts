@@ -1,4 +1,5 @@
 import { html, nothing } from 'lit-html'
+import { disclosure } from '../../shell/frame/disclosure'
 import { textField } from '../../shell/frame/fields'
 import { commandButton, inlineConfirm } from '../../shell/frame/parts'
 import type { ConfigPage } from '../config-page'
@@ -11,15 +12,23 @@ export interface ServerDraft {
   text: string
   /** The host has it under this name: it can be deleted, and not renamed. */
   stored: boolean
+  /** Its text as the host had it when it was last read. */
+  held: string
+  /** What was last sent: it may have arrived without an answer. */
+  sent?: string
+  /** The text was begun before the last read. */
+  kept?: boolean
   deleting?: boolean
 }
 
 export function newServerDraft(): ServerDraft {
-  return { name: '', text: jsonText({ type: 'stdio', command: '', args: [] }), stored: false }
+  const text = jsonText({ type: 'stdio', command: '', args: [] })
+  return { name: '', text, held: text, stored: false }
 }
 
 export function storedServerDraft(name: string, config: unknown): ServerDraft {
-  return { name, text: jsonText(config), stored: true }
+  const text = jsonText(config)
+  return { name, text, held: text, stored: true }
 }
 
 /** What a save sends. Throws where the text is no JSON. */
@@ -80,5 +89,6 @@ export function serverEditorView(
       disabled: page.writing,
       change: text => (draft.text = text),
     })}
-    ${draft.deleting ? question : buttons}`
+    ${draft.deleting ? question : buttons}
+    ${draft.kept ? disclosure({ summary: '服务器上现有的配置', content: () => html`<pre>${draft.held}</pre>` }) : nothing}`
 }

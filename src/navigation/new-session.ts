@@ -133,8 +133,9 @@ function likelyProject(): string {
   return candidates.find(id => projects.some(project => project.id === id)) ?? projects[0]?.id ?? ''
 }
 
+/** The prompt is there at once: after the history it would come between the words that somebody is typing. */
 async function openNew(sid: string, prompt: string): Promise<void> {
-  await selectSession(sid)
-  // The user may have gone on to another conversation, which the prompt is not meant for.
+  const opened = selectSession(sid)
   if (prompt && store.current?.id === sid) insertPrompt(prompt)
+  await opened
 }

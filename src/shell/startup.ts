@@ -98,7 +98,7 @@ async function loadNavigation(): Promise<void> {
   if (store.selecting === generation && !isOpening()) await openTarget(target, recovers, listed())
   if (fromCache) await refreshSessions()
 
-  if (handoff?.sidebar) showSidebar(true)
+  if (handoff?.sidebar && store.selecting === generation) showSidebar(true) // else something has been opened
   if (handoff) writeTabText(handoffKey, null)
   connection('')
   store.navigationFailure = null

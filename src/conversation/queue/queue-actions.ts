@@ -10,6 +10,7 @@ import { outbox, persistOutbox } from '../../shell/sync/sending/outbox'
 import { api } from '../../shell/transport'
 import type { AttachmentItem, MessageBody, QueueEntry } from '../../shell/types'
 import { emptyComposer, hasDraft, writeComposer } from '../composer/composer'
+import { composerDraft } from '../composer/drafts'
 import { queuePath } from './host-queue'
 import { endQueueEdit, queueEditConflict, showQueueEditConflict } from './queue-edit-conflict'
 
@@ -114,9 +115,10 @@ export function cancelEdit(event: Event): void {
   }
   act(event, async sid => {
     const queue_revision = store.queueEditRevisions.get(sid)
+    const given = JSON.stringify(composerDraft())
     if (!(await change(sid, id, 'edit-cancel', { queue_revision }))) return
     endQueueEdit(sid)
-    emptyComposer()
+    if (JSON.stringify(composerDraft()) === given) emptyComposer() // else somebody writes on
     hooks.renderQueue?.()
   })
 }

@@ -46,7 +46,17 @@ test('an edited message keeps its place, also when the host saves it and its rep
   await app.waitFor(() => input(app).value === '乙')
   await app.tap('取消编辑')
   await app.waitFor(() => host.session('s1').queue.every(({ status }) => status === 'queued'))
-  assert.equal(input(app).value, '')
+  await app.waitFor(() => input(app).value === '')
+
+  await app.tap(button(app, '乙', '.queue-edit'))
+  await app.waitFor(() => input(app).value === '乙')
+  const release = host.hold(`POST /sessions/s1/queue/${host.session('s1').queue[1]!.id}/edit-cancel`)
+  await app.tap('取消编辑')
+  await app.type('#input', '下一句')
+  release()
+  await app.waitFor(() => !app.document.querySelector('.queue-editing'))
+  assert.equal(input(app).value, '下一句')
+  await app.type('#input', '')
 
   await app.tap(button(app, '甲', '.queue-edit'))
   await app.waitFor(() => input(app).value === '甲')

@@ -17,11 +17,11 @@ async function openFiles(options?: NativeOptions) {
       () => rows(pane).find(one => !one.disabled && one.querySelector('b')?.textContent === name),
       name,
     )
-  return { app, native, rows, row, disk: host.world.disk }
+  return { host, app, native, rows, row, disk: host.world.disk }
 }
 
 test('files are made, copied, read, renamed and deleted in two panes, and their paths quoted', async () => {
-  const { app, native, rows, row, disk } = await openFiles()
+  const { host, app, native, rows, row, disk } = await openFiles()
   await app.type('#input', '请看')
   await app.tap('#nav-terminal')
   const shell = await openShell(app, native)
@@ -60,9 +60,11 @@ test('files are made, copied, read, renamed and deleted in two panes, and their 
   await app.tap('#nav-terminal')
   await app.tap(await row(right, 'a;reboot'))
   await app.tap('引用到 Agent 会话')
+  const release = host.hold('GET /sessions/s1/history')
   await app.tap('#ssh-file-session-s1')
   await app.sees('路径已加入输入框，尚未发送', '#toast')
   assert.equal(app.find<HTMLTextAreaElement>('#input').value, '请看\n/home/deploy/归档/a;reboot')
+  release()
 
   await app.tap('#nav-terminal')
   await hold(app, await row(left, 'current'), () => app.text('#modal').includes('删除文件'))

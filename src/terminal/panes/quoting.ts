@@ -5,7 +5,6 @@ import { serverProfile } from '../../servers/profiles'
 import { closeForGood, openPage } from '../../shell/frame/dialog'
 import { $ } from '../../shell/frame/elements'
 import { toast } from '../../shell/frame/notices'
-import { setView } from '../../shell/frame/views'
 import { activeServerProfile } from '../../shell/host'
 import { store } from '../../shell/store'
 import { selectSession } from '../../shell/sync/sessions'
@@ -28,13 +27,13 @@ export function quoteInSession(profileId: string, path: string): void {
 
   async function append(sid: string): Promise<void> {
     closeForGood()
-    await selectSession(sid)
+    const opened = selectSession(sid) // its history may be long in coming: nobody has to wait for it
     if (store.current?.id !== sid) return
-    setView('chat')
     const input = $<HTMLTextAreaElement>('input')
     writeText(input.value ? `${input.value}\n${path}` : path)
     input.dispatchEvent(new Event('input', { bubbles: true }))
     toast('路径已加入输入框，尚未发送')
+    await opened
   }
 
   drawMenu(

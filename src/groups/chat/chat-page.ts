@@ -1,6 +1,7 @@
 import './chat.css'
 import { html, render } from 'lit-html'
 import { errorText } from '../../shell/errors'
+import { closeForGood } from '../../shell/frame/dialog'
 import { $ } from '../../shell/frame/elements'
 import { repeatLoad } from '../../shell/frame/loads'
 import { errorLine, iconButton } from '../../shell/frame/parts'
@@ -85,15 +86,19 @@ export async function showAgentGroup(gid: string): Promise<void> {
   }
 
   const root = $('group-chat-page')
+  closeForGood() // a page that leads back here gives the focus to the field, which is made anew
+  const writes = root.querySelector('#group-send textarea:focus')
   render(keyed(chat, frameView()), root)
   // Found before any message is drawn: markup in one can carry any id.
   const part = (id: string) => root.querySelector<HTMLElement>(`#${id}`)!
   const head = part('group-head')
-  const renderComposer = mountComposer(chat, part('group-send'))
+  const form = part('group-send')
+  const renderComposer = mountComposer(chat, form)
   const feed = mountFeed(chat, part('group-feed'))
   groups.chat = { gid, end, refresh: sync, renderComposer }
   enterGroupMode()
   chat.render()
+  if (writes) form.querySelector('textarea')?.focus()
 
   await Promise.race([stored.then(takeSnapshot), pause(cachePatience, signal).catch(() => {})])
   if (signal.aborted) return

@@ -88,6 +88,7 @@ test('a large file becomes an asset, and its reference reaches the draft though 
   await openTool(app, '#group-file')
   await app.tap('#group-members')
   await app.tap('#management-page-back')
+  await app.waitFor(() => app.document.activeElement?.id === 'group-text', 'the focus in the draft')
   release()
   await app.waitFor(() => draftText(app).includes('公共资产'))
   assert.equal(

@@ -118,6 +118,7 @@ test('a full page comes back where it was left', async () => {
   const { scrollTop } = body
   assert.isAbove(scrollTop, body.clientHeight / 2)
   await app.tap('#management-page-back')
+  assert.equal(app.document.activeElement?.id, 'session-events')
   await app.tap('#session-events')
   assert.equal(body.scrollTop, scrollTop)
 })

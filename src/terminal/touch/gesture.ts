@@ -1,5 +1,5 @@
 import type { Place } from '../../shell/frame/touch/selection-handles'
-import { hideKeyboard } from '../../shell/host'
+import { hideKeyboard, leaveField } from '../../shell/host'
 import { focusTerminalInput } from '../page/input'
 import { activeItem, type DrawnTerminal, isOnScreen } from '../terminals'
 import { lineCounter, selectCells, terminalCell } from './cells'
@@ -117,7 +117,9 @@ export function attachTerminalTouchScroll(item: DrawnTerminal): void {
 
   function beginDrag(moved: Gesture): void {
     moved.dragging = true
-    if (root.contains(document.activeElement)) hideKeyboard()
+    if (!root.contains(document.activeElement)) return
+    leaveField() // at a desk, too: it is a finger that scrolls
+    hideKeyboard()
   }
 
   function end(event: TouchEvent): void {

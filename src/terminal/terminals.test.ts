@@ -160,7 +160,15 @@ test('after a reload every terminal is back with its text, once, and nothing is 
   release()
   await app.sees('练习服务器 · 3', '#terminal-tabs')
   assert.include(app.text('#terminal-tabs [aria-current]'), ' · 2')
-  await openShell(app, native)
+
+  const releaseNext = native.hold('sshConnect')
+  await pickServer(app)
+  await app.tap('.xterm-screen')
+  await typeText('rm ') // whoever types on does so in the terminal that they see
+  releaseNext()
+  await app.sees('练习服务器 · 4', '#terminal-tabs')
+  assert.include(app.text('#terminal-tabs [aria-current]'), ' · 2')
+  await app.tap('练习服务器 · 4')
   await app.tap('#terminal-reconnect') // the old one makes room for the new one
   await app.waitFor(() => machine.shells[3]!.closed)
   assert.lengthOf(native.called('sshLogInAgain'), 1)

@@ -33,6 +33,8 @@ export interface TerminalItem extends SshChannelInfo, Partial<Emulator> {
   replaying?: boolean
   /** +1 whenever it is connected again: another program may be on its screen. */
   line?: number
+  /** When somebody last typed into it. */
+  typedAt?: number
   /** When somebody typed for a program that had gone with its line, or went on with it. */
   lostAt?: number
   /** The app has been in the background since the last read. */
@@ -167,7 +169,8 @@ const typesIntoNothing = ({ lostAt = -Infinity }: TerminalItem) => performance.n
  * program that may be gone: the new shell would take it for commands.
  */
 export function noteTyping(item: TerminalItem): void {
-  if (!isConnected(item) || typesIntoNothing(item)) item.lostAt = performance.now()
+  item.typedAt = performance.now()
+  if (!isConnected(item) || typesIntoNothing(item)) item.lostAt = item.typedAt
 }
 
 /** Whoever presses something on the screen has seen it, too. */

@@ -5,7 +5,7 @@ import { hooks } from '../../shell/hooks'
 import { store } from '../../shell/store'
 import { messageId } from '../../shell/text'
 import { changeSshHistory } from '../ssh-history'
-import { activeItem, focusAtDesk, selectTerminal, workViewShown } from '../terminals'
+import { activeItem, focusAtDesk, isConnected, selectTerminal, workViewShown } from '../terminals'
 import { connectRefusal, openChannel, whileConnecting } from './channel'
 import { existingTarget, resolveTarget } from './tmux-targets'
 import { askToTrust, needsTrust } from './trust-dialog'
@@ -24,6 +24,7 @@ export async function connectTerminal(
   if (refusal) return toast(refusal)
   hooks.openTerminal?.()
   const front = activeItem()
+  const begun = performance.now()
 
   async function connect(): Promise<void> {
     const tmux = target && resolveTarget(target, messageId)
@@ -39,6 +40,9 @@ export async function connectTerminal(
     changeSshHistory(row => row.id === historyId, { id, profileId, number, at: Date.now(), tmuxTarget })
     // The person may have gone on to another terminal, and be typing there.
     if (workViewShown() || ![undefined, item, front].includes(activeItem())) return
+    // Or type on in the same one. What is typed into a dead one is not for the new shell either.
+    if (front && isConnected(front) && (front.typedAt ?? 0) > begun) return
+    item.lostAt = front?.lostAt
     selectTerminal(id)
     focusAtDesk()
   }

@@ -33,18 +33,17 @@ export function withKnownDrawings(part: Document): void {
 
 /** Of a content's two forms the older one stays, which the renderer knows, unless there is none. */
 export function chooseForms(part: Document): void {
-  for (const either of part.querySelectorAll('AlternateContent')) {
+  const forms = part.querySelectorAll('AlternateContent')
+  for (const either of forms) {
     const older = childOf(either, 'Fallback')
     const isEmpty = Array.from(older?.children ?? []).every(
       ({ localName, childElementCount }) => localName === 'pict' && !childElementCount, // as LibreOffice writes it
     )
     const chosen = isEmpty ? childOf(either, 'Choice') : older
-    if (!chosen) either.remove()
-    else {
-      either.replaceWith(chosen)
-      unwrap(chosen)
-    }
+    for (const form of Array.from(either.children)) if (form !== chosen) form.remove()
   }
+  const isForm = ({ localName }: Element) => /^(AlternateContent|Choice|Fallback)$/.test(localName)
+  for (const either of forms) if (either.isConnected) unwrap(either, isForm)
 }
 
 function rename(element: Element, name: string): void {

@@ -1,7 +1,7 @@
 import { math, mathTokens } from './word-formulas'
 
 /** `\f(`, with what may stand between the letter and the bracket: `\o\ac(`, `\s\up 9(`, `\b\lc\{\rc\}(`. */
-const command = /\\([abdfilorsx])((?: ?\\[a-z]{2} ?(?:-?\d+|\\.)?)*) ?\(/iy
+const command = /\\([abdfilorsx])((?: ?\\[a-z]{2} ?(?:-?\d+|\\.)?){0,6}) ?\(/iy
 
 /** What the code of an equation field draws: `\f(1,2)` is a fraction, `\o\ac(○,印)` a sign in a ring. */
 export function drawEquation(code: string): Element {

@@ -24,14 +24,14 @@ export function showResults(part: Document, signs: Signs): void {
     const field = open.at(-1)
     if (piece.localName === 'instrText') {
       if (field && !field.hasResult) field.code += piece.textContent
-      piece.remove()
+      takeOut(piece)
     } else if (piece.localName === 'fldChar') {
       const type = attributeOf(piece, 'fldCharType')
       if (type === 'begin') {
         open.push({ code: '', form: childOf(piece, 'ffData'), from: seen.length, hasResult: false })
       } else if (field) {
         // Only now: a field that never ends hides nothing.
-        if (!field.hasResult) for (const code of seen.splice(field.from)) code.remove()
+        if (!field.hasResult) for (const code of seen.splice(field.from)) takeOut(code)
         field.hasResult = true
         if (type === 'end') {
           open.pop()
@@ -43,9 +43,16 @@ export function showResults(part: Document, signs: Signs): void {
           }
         }
       }
-      piece.remove()
+      takeOut(piece)
     } else seen.push(piece)
   }
+}
+
+/** With the run that held nothing else: a table of contents has thousands. */
+function takeOut(piece: Element): void {
+  const run = piece.parentElement
+  piece.remove()
+  if (run && (!run.lastElementChild || run.lastElementChild.localName === 'rPr')) run.remove()
 }
 
 /** Puts the short form of a field into the long one. */

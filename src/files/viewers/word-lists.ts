@@ -32,7 +32,7 @@ interface Style {
 }
 
 export interface Lists {
-  lists: Map<string, List>
+  listOf(id?: string): List | undefined
   styles: Map<string, Style>
   usualStyle?: string
 }
@@ -69,23 +69,29 @@ export function readLists(numbering: Document | undefined, styleSheet: Document 
     return linked ? kindOf(linked, steps - 1) : kind
   }
 
-  const lists = new Map<string, List>()
-  const known = new Map<string, Level[]>()
-  for (const [id, list] of entries) {
+  const levels = new Map<string, Level[]>()
+  const read = (list: Element): List => {
     const kind = kindOf(list)
-    if (!known.has(kind)) known.set(kind, levelsOf(definitions.get(kind)))
+    if (!levels.has(kind)) levels.set(kind, levelsOf(definitions.get(kind)))
     const own = Array.from(list.children).filter(child => child.localName === 'lvlOverride')
     const starts = own.flatMap((override): [number, number][] => {
       const start = valueIn(override, 'startOverride')
       return start === undefined ? [] : [[numberIn(override, 'ilvl'), Number(start)]]
     })
-    lists.set(id, {
+    return {
       kind,
-      levels: Object.assign([...known.get(kind)!], ...own.map(levelsOf)),
+      levels: Object.assign([...levels.get(kind)!], ...own.map(levelsOf)),
       starts: new Map(starts),
-    })
+    }
   }
-  return { lists, styles, usualStyle }
+
+  const lists = new Map<string, List>()
+  const listOf = (id = '') => {
+    const entry = entries.get(id)
+    if (entry && !lists.has(id)) lists.set(id, read(entry))
+    return lists.get(id)
+  }
+  return { listOf, styles, usualStyle }
 }
 
 function levelsOf(definition: Element | undefined): Level[] {
@@ -118,13 +124,13 @@ const isOn = (value?: string) => value !== undefined && !/^(0|false|off)$/.test(
  * Writes the numbers of lists into their paragraphs, as Word counts them. The renderer leaves that to the browser,
  * which knows neither all formats nor all rules, and to which a paragraph on two pages is two.
  */
-export function numberParagraphs(part: Document, { lists, styles, usualStyle }: Lists): void {
+export function numberParagraphs(part: Document, { listOf, styles, usualStyle }: Lists): void {
   const counts = new Map<string, (number | undefined)[]>()
   const begun = new Set<string>()
 
   for (const paragraph of part.querySelectorAll('p')) {
     const place = placeOf(childOf(paragraph, 'pPr'))
-    const list = lists.get(place?.list ?? '')
+    const list = listOf(place?.list)
     const level = list?.levels[place!.level]
     if (!list || !level || isUnseen(paragraph)) continue
 
@@ -149,7 +155,7 @@ export function numberParagraphs(part: Document, { lists, styles, usualStyle }: 
     })
     if (!childOf(paragraph, 'pPr')) paragraph.prepend(wordElement(part, 'pPr'))
     const properties = childOf(paragraph, 'pPr')!
-    if (text) properties.after(numberRun(properties, level, text))
+    if (text) properties.after(numberRun(properties, level, text.slice(0, 255)))
     if (!place!.isIndented) indent(properties, level)
   }
 
@@ -165,7 +171,7 @@ export function numberParagraphs(part: Document, { lists, styles, usualStyle }: 
         const style = styles.get(id)
         isIndented ||= style?.isIndented ?? false
         list = style?.list
-        const linked = lists.get(list ?? '')?.levels.findIndex(other => other?.style === id) ?? -1
+        const linked = listOf(list)?.levels.findIndex(other => other?.style === id) ?? -1
         level ??= linked >= 0 ? String(linked) : style?.level
         id = style?.basedOn
       }

@@ -23,37 +23,52 @@ const holdText = new Set(['document', 'hdr', 'ftr', 'footnotes', 'endnotes'])
  */
 export function readParts(bytes: Uint8Array): KnownParts {
   const { entries } = readZipEntries(bytes)
-  const parts = new Map<string, Document>()
-  for (const { name, data } of entries) if (/^word\/[^/]+\.xml$/.test(name)) parts.set(name, parse(data))
-  const partOf = (root: string) => [...parts.values()].find(part => part.documentElement.localName === root)
-  const [text, settings, lists] = [
-    partOf('document'),
-    partOf('settings'),
-    readLists(partOf('numbering'), partOf('styles')),
-  ]
-
-  const rest = entries.map(({ name, data }) => {
-    const root = parts.get(name)?.documentElement.localName ?? ''
-    if (!holdText.has(root)) parts.delete(name)
-    const isRead = root === 'numbering' || holdText.has(root) // the numbers will stand in the text
-    return { name, data: isRead ? strToU8('<part><body/></part>') : data }
-  })
+  const read = new Map<string, Document>()
+  for (const { name, data } of entries) {
+    const part = /^word\/[^/]+\.xml$/.test(name) && parse(data)
+    if (part) read.set(name, part)
+  }
+  const partOf = (root: string) => [...read.values()].find(part => part.documentElement.localName === root)
+  const lists = readLists(partOf('numbering'), partOf('styles'))
 
   const signs: Signs = []
+  const parts = new Map([...read].filter(([, part]) => holdText.has(part.documentElement.localName)))
   for (const part of parts.values()) {
     chooseForms(part)
     withKnownText(part, signs)
     withKnownDrawings(part)
     numberParagraphs(part, lists)
   }
-  const marks = text && markReferences(text, settings, signs)
+  const text = partOf('document')
+  const marks = text && markReferences(text, partOf('settings'), signs)
   if (marks) for (const part of parts.values()) markNotes(part, marks, signs)
+
+  partOf('numbering')?.documentElement.replaceChildren() // the numbers stand in the text
+  const rest = entries.map(({ name, data }) => {
+    const part = read.get(name)
+    const written = parts.has(name)
+      ? '<part><body/></part>'
+      : part && new XMLSerializer().serializeToString(part)
+    return { name, data: written ? strToU8(written) : data }
+  })
   return { archive: zipEntries(rest, { level: 0 }), parts, signs }
 }
 
-function parse(data: Uint8Array): Document {
-  const part = new DOMParser().parseFromString(strFromU8(data), 'application/xml')
-  const error = part.querySelector('parsererror')
-  if (error) throw new Error(error.textContent!)
+/** Undefined for a broken one: the renderer tells whether the document needs it. */
+function parse(data: Uint8Array): Document | undefined {
+  const text = strFromU8(data)
+  const part = new DOMParser().parseFromString(text, 'application/xml')
+  if (part.querySelector('parsererror')) return undefined
+  if (/=\s*(?:"[^"<]{256}|'[^'<]{256})/.test(text)) leaveOutLongValues(part)
   return part
+}
+
+/** The renderer's patterns take minutes for a long size or name of a font. No honest one is this long. */
+function leaveOutLongValues(part: Document): void {
+  for (const element of part.querySelectorAll('*')) {
+    for (const attribute of Array.from(element.attributes)) {
+      const isText = /^(style|instr|string)$/.test(attribute.localName)
+      if (attribute.value.length > 255 && !isText) element.removeAttributeNode(attribute)
+    }
+  }
 }

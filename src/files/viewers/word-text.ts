@@ -29,19 +29,16 @@ export function withKnownText(part: Document, signs: Signs): void {
 
 /** A deleted paragraph's end joins what is left of it to the next one. */
 function leaveOutDeleted(part: Document): void {
-  for (const deleted of part.querySelectorAll('p > del, p > moveFrom, hyperlink > del, trPr > del')) {
-    if (deleted.parentElement!.localName === 'trPr') deleted.closest('tr')!.remove()
-    else deleted.remove()
-  }
+  for (const row of part.querySelectorAll('tr:has(> trPr > del)')) row.remove()
+  for (const deleted of part.querySelectorAll(':not(rPr) > :is(del, moveFrom)')) deleted.remove()
   for (const end of Array.from(part.querySelectorAll('pPr > rPr > del, pPr > rPr > moveFrom')).reverse()) {
     const paragraph = end.closest('p')!
     const next = paragraph.nextElementSibling
     const properties = childOf(paragraph, 'pPr')!
     if (next?.localName !== 'p' || childOf(properties, 'sectPr')) continue
     properties.remove()
-    const place = childOf(next, 'pPr')
-    if (place) place.after(paragraph)
-    else next.prepend(paragraph)
+    if (!childOf(next, 'pPr')) next.prepend(wordElement(part, 'pPr'))
+    next.firstElementChild!.after(paragraph)
     unwrap(paragraph)
   }
 }
@@ -58,12 +55,12 @@ function formulaRun(part: Document, formula: Element, signs: Signs): Element {
 }
 
 function unwrapUnknown(holder: Element): void {
+  const isUnknown = ({ localName }: Element) =>
+    holder.localName === 'hyperlink' ? localName !== 'r' : !known.has(localName)
   for (let child = holder.firstElementChild; child; ) {
     const next: Element | null = child.nextElementSibling
-    const isKnown = holder.localName === 'hyperlink' ? child.localName === 'r' : known.has(child.localName)
-    const first = isKnown ? null : child.firstElementChild
-    if (!isKnown) unwrap(child)
-    child = first ?? next
+    if (isUnknown(child)) unwrap(child, isUnknown)
+    child = next
   }
 }
 
@@ -71,13 +68,15 @@ function unwrapUnknown(holder: Element): void {
 function moveBreaks(part: Document): void {
   for (const paragraph of part.querySelectorAll('body > * + p')) {
     const pieces = paragraph.querySelectorAll('r > :not(rPr, lastRenderedPageBreak)')
-    if (pieces.length < 2 || attributeOf(pieces[0], 'type') !== 'page') continue
+    if (pieces.length < 2 || !isPageBreak(pieces[0]!)) continue
     pieces[0]!.remove()
     const properties = childOf(paragraph, 'pPr') ?? wordElement(part, 'pPr')
     properties.append(wordElement(part, 'pageBreakBefore'))
     paragraph.prepend(properties)
   }
 }
+
+const isPageBreak = (piece: Element) => piece.localName === 'br' && attributeOf(piece, 'type') === 'page'
 
 const replacements: Record<string, (part: Document, signs: Signs) => Element> = {
   noBreakHyphen: part => wordText(part, '\u2011'),
@@ -98,7 +97,8 @@ function replaceCharacters(part: Document, signs: Signs): void {
     if (!/[\uE000-\uF8FF]/.test(known)) sign.replaceWith(wordText(part, known))
   }
   for (const text of part.querySelectorAll('r > t')) {
-    const look = childOf(text.parentElement, 'rPr')
+    const first = text.parentElement!.firstElementChild!
+    const look = first.localName === 'rPr' ? first : undefined
     const seen = replaceSymbols(text.textContent!, attributeOf(childOf(look, 'rFonts'), 'ascii'))
     if (seen !== text.textContent) text.textContent = seen
     // The renderer knows how to hide a text, but not how to show what a style hides.

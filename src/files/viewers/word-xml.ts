@@ -34,8 +34,17 @@ export function switchIn(parent: Element | null | undefined, name: string): bool
   return found && !/^(0|false|off)$/.test(attributeOf(found, 'val') ?? '')
 }
 
-/** Leaves the content in its place. One by one: a call takes no hundred thousand arguments. */
-export function unwrap(element: Element): void {
-  while (element.firstChild) element.before(element.firstChild)
-  element.remove()
+/**
+ * Puts what a wrapper holds in its place, and what the wrappers in it hold. To move an element costs as much as there
+ * is in it, so each is moved but once, however deep it lies.
+ */
+export function unwrap(wrapper: Element, isWrapper = (element: Element) => element === wrapper): void {
+  const pending = [wrapper]
+  for (let element = pending.pop(); element; element = pending.pop()) {
+    if (element !== wrapper && !isWrapper(element)) wrapper.before(element)
+    else
+      for (let child = element.lastElementChild; child; child = child.previousElementSibling)
+        pending.push(child)
+  }
+  wrapper.remove()
 }

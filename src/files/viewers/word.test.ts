@@ -17,10 +17,10 @@ const embedded = (picture: string) =>
   run(`<w:object ${shapes}><v:shape style="width:40pt;height:20pt"><v:imagedata r:id="${picture}"/></v:shape>
     </w:object>`)
 
-async function shown(body: string): Promise<Document> {
+async function shown(body: string, parts?: { numbering: string }): Promise<Document> {
   const content = document.createElement('div')
   const { signal } = new AbortController()
-  await showWordDocument({ name: '方案', signal, content, update() {} }, wordDocument(body))
+  await showWordDocument({ name: '方案', signal, content, update() {} }, wordDocument(body, parts))
   return new DOMParser().parseFromString(content.querySelector('iframe')!.srcdoc, 'text/html')
 }
 
@@ -44,4 +44,66 @@ test('a text box, a lettering or an object is seen without the older form that W
   const page = await shown(`<w:p>${parts.join('')}</w:p>`)
   const texts = Array.from(page.querySelector('article')!.children, part => part.textContent)
   assert.deepEqual(texts, ['新框', '新框', '机密', '图片无法预览'])
+})
+
+test('text is seen whatever it is wrapped in: a form in a table, a moved sentence, a field, a ticked box', async () => {
+  const control = (content: string) => `<w:sdt><w:sdtPr/><w:sdtContent>${content}</w:sdtContent></w:sdt>`
+  const cell = (content: string) => `<w:tc>${content}</w:tc>`
+  const mark = (type: string, form = '') => `<w:fldChar w:fldCharType="${type}">${form}</w:fldChar>`
+  const code = (text: string) => `<w:instrText>${text}</w:instrText>`
+  const box = '<w:ffData><w:checkBox><w:default w:val="1"/></w:checkBox></w:ffData>'
+  const parts = [
+    `<w:del>${words('删')}</w:del><w:moveFrom>${words('移走')}</w:moveFrom><w:moveTo>${words('移来')}</w:moveTo>`,
+    `<w:fldSimple w:instr="SEQ">${words('3')}</w:fldSimple>`,
+    run(
+      `${mark('begin')}${code('IF')}<w:t>码</w:t>${mark('separate')}<w:t>果</w:t>${mark('end')}<w:t>后</w:t>`,
+    ),
+    run(`${mark('begin', box)}${code('FORMCHECKBOX')}${mark('end')}`),
+    run(`${mark('begin')}${code('eq \\o\\ac(○,印)')}${mark('end')}`),
+    run('<w:t>010</w:t><w:noBreakHyphen/><w:t>123</w:t><w:sym w:font="Wingdings" w:char="F0FE"/>'),
+    run(`<w:ruby><w:rt>${words('hàn')}</w:rt><w:rubyBase>${words('汉')}</w:rubyBase></w:ruby>`),
+    run(`${mark('begin')}<w:t>未完的域</w:t>`),
+  ]
+  const row = cell(control(`<w:p>${words('张三')}</w:p>`)) + control(cell(`<w:p>${words('男')}</w:p>`))
+  const page = await shown(`<w:p>${parts.join('')}</w:p><w:tbl>${control(`<w:tr>${row}</w:tr>`)}</w:tbl>`)
+  assert.equal(page.querySelector('article')!.textContent, '移来3果后☒○印010‑123☑汉hàn未完的域张三男')
+})
+
+test('formulas keep their exponents, indices, names and accents', async () => {
+  const part = (name: string, content: string) => `<m:${name}>${content}</m:${name}>`
+  const letter = (name: string, text: string) => part(name, `<m:r><m:t>${text}</m:t></m:r>`)
+  const both = part('sSubSup', letter('e', 'x') + letter('sub', 'i') + letter('sup', '2'))
+  const vector = part('acc', part('accPr', '<m:chr m:val="\u20D7"/>') + letter('e', 'z'))
+  const unknown = part('new', part('d', letter('e', 'a')))
+  const page = await shown(`<w:p xmlns:m="m">${part('oMath', both + vector + unknown)}</w:p>`)
+  const math = page.querySelector('math')!
+  assert.equal(math.textContent, 'xi2z→(a)')
+  assert.lengthOf(math.querySelector('msubsup')!.children, 3)
+})
+
+test('clauses and notes are numbered as Word counts them', async () => {
+  const value = (name: string, text: string | number) => `<w:${name} w:val="${text}"/>`
+  const level = (at: number, format: string, text: string, more = '') =>
+    `<w:lvl w:ilvl="${at}">${value('start', 1)}${value('numFmt', format)}${more}${value('suff', 'nothing')}
+      ${value('lvlText', text)}</w:lvl>`
+  const article = level(1, 'chineseCounting', '第%2条', value('lvlRestart', 0))
+  const numbering = `<w:abstractNum w:abstractNumId="0">${level(0, 'chineseCounting', '%1、')}${article}
+    ${level(2, 'decimal', '%1.%3')}</w:abstractNum>
+    <w:num w:numId="1">${value('abstractNumId', 0)}</w:num><w:num w:numId="2">${value('abstractNumId', 0)}</w:num>
+    <w:num w:numId="3">${value('abstractNumId', 0)}<w:lvlOverride w:ilvl="0">${value('startOverride', 7)}
+    </w:lvlOverride></w:num>`
+  const item = (list: number, at: number, content = words('项')) =>
+    `<w:p><w:pPr><w:numPr>${value('ilvl', at)}${value('numId', list)}</w:numPr></w:pPr>${content}</w:p>`
+  const note = (id: number) => run(`<w:footnoteReference w:id="${id}"/>`)
+  const body = [
+    item(1, 0, words('章') + note(1)),
+    item(1, 1),
+    item(1, 2),
+    item(2, 0, run('<w:br w:type="page"/><w:t>章</w:t>') + note(2)),
+    item(2, 1),
+    item(3, 0),
+  ]
+  const page = await shown(body.join(''), { numbering })
+  const texts = Array.from(page.querySelectorAll('article p'), paragraph => paragraph.textContent)
+  assert.deepEqual(texts, ['一、章1', '第一条项', '一.1项', '二、章2', '第二条项', '七、项'])
 })

@@ -34,7 +34,7 @@ export function releasePlan(): Uint8Array {
 }
 
 /** An A4 document of this body. The relationship "web" leads outside, "picture" to a landscape. */
-export function wordDocument(body: string): Uint8Array {
+export function wordDocument(body: string, { numbering = bulletList } = {}): Uint8Array {
   const related = (...targets: [id: string, type: string, target: string][]) => {
     const rows = targets.map(
       ([id, type, target]) =>
@@ -57,12 +57,7 @@ export function wordDocument(body: string): Uint8Array {
       ['picture', 'image', 'media/picture.png'],
       ['numbering', 'numbering', 'numbering.xml'],
     ),
-    // As Word writes a list: its bullet is a character of the font Wingdings.
-    'word/numbering.xml': `<w:numbering xmlns:w="${schemas}/wordprocessingml/2006/main">
-      <w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="bullet"/>
-      <w:lvlText w:val="\uF0A7"/><w:pPr><w:ind w:left="420" w:hanging="420"/></w:pPr>
-      <w:rPr><w:rFonts w:ascii="Wingdings" w:hAnsi="Wingdings" w:hint="default"/></w:rPr></w:lvl></w:abstractNum>
-      <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+    'word/numbering.xml': `<w:numbering xmlns:w="${schemas}/wordprocessingml/2006/main">${numbering}</w:numbering>`,
     'word/document.xml': `<w:document xmlns:w="${schemas}/wordprocessingml/2006/main" xmlns:r="${relationships}">
       <w:body>${body}<w:sectPr><w:pgSz w:w="11906" w:h="16838"/>
       <w:pgMar w:top="1440" w:right="1440" w:bottom="1440" w:left="1440"/></w:sectPr></w:body></w:document>`,
@@ -70,6 +65,12 @@ export function wordDocument(body: string): Uint8Array {
   const texts = Object.entries(parts).map(([name, text]) => [name, strToU8(text)])
   return zipSync({ ...Object.fromEntries(texts), 'word/media/picture.png': landscape(0) })
 }
+
+// As Word writes a list: its bullet is a character of the font Wingdings.
+const bulletList = `<w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="bullet"/>
+  <w:lvlText w:val="\uF0A7"/><w:pPr><w:ind w:left="420" w:hanging="420"/></w:pPr>
+  <w:rPr><w:rFonts w:ascii="Wingdings" w:hAnsi="Wingdings" w:hint="default"/></w:rPr></w:lvl></w:abstractNum>
+  <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`
 
 const headingLook = '<w:b/><w:color w:val="2463D4"/><w:sz w:val="30"/>'
 const linkLook = '<w:color w:val="0563C1"/><w:u w:val="single"/>'

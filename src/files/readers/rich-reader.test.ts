@@ -47,8 +47,7 @@ test('a Word document’s bullets show without their font, and a wide picture sh
     frame.srcdoc += ''
   })
   const page = frame.contentDocument!
-  const item = [...page.querySelectorAll('p')].find(({ textContent }) => textContent === '灰度开关能用')!
-  assert.include(frame.contentWindow!.getComputedStyle(item, '::before').content, '▪')
+  assert.include(page.body.textContent, '▪\u2003灰度开关能用')
 
   const picture = page.querySelector('img')!
   const { width, height } = picture.getBoundingClientRect()

@@ -108,9 +108,9 @@ test('clauses and notes are numbered as Word counts them', async () => {
   assert.deepEqual(texts, ['一、章1', '第一条项', '一.1项', '二、章2', '第二条项', '七、项'])
 })
 
-test('a small file made to keep the page busy opens at once', async () => {
-  const groups = '<v:group '.repeat(100_000)
-  const font = `<w:rPr><w:rFonts w:ascii="a${' '.repeat(300_000)}&quot;"/></w:rPr>`
+test('a small file made to keep the page busy opens at once', { timeout: 60_000 }, async () => {
+  const groups = '<v:group '.repeat(200_000)
+  const font = `<w:rPr><w:rFonts w:ascii="a${' '.repeat(500_000)}&quot;"/></w:rPr>`
   const page = await shown(`<w:p>${run(`${font}<w:t><![CDATA[${groups}]]></w:t>`)}</w:p>`)
   assert.equal(page.querySelector('article')!.textContent, groups)
 })

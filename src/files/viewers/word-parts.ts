@@ -59,13 +59,18 @@ function parse(data: Uint8Array): Document | undefined {
   const text = strFromU8(data)
   const part = new DOMParser().parseFromString(text, 'application/xml')
   if (part.querySelector('parsererror')) return undefined
-  if (/=\s*(?:"[^"<]{256}|'[^'<]{256})/.test(text)) leaveOutLongValues(part)
+  leaveOutLongValues(part, text)
   return part
 }
 
 /** The renderer's patterns take minutes for a long size or name of a font. No honest one is this long. */
-function leaveOutLongValues(part: Document): void {
-  for (const element of part.querySelectorAll('*')) {
+function leaveOutLongValues(part: Document, text: string): void {
+  const places = new Set<string>()
+  for (const { index } of text.matchAll(/=\s*(?:"[^"<]{256}|'[^'<]{256})/g)) {
+    const [, name] = /([\w.-]+)\s*$/.exec(text.slice(Math.max(0, index - 50), index)) ?? []
+    places.add(name ? `[*|${CSS.escape(name)}]` : '*')
+  }
+  for (const element of places.size ? part.querySelectorAll([...places].join()) : []) {
     for (const attribute of Array.from(element.attributes)) {
       const isText = /^(style|instr|string)$/.test(attribute.localName)
       if (attribute.value.length > 255 && !isText) element.removeAttributeNode(attribute)

@@ -1,5 +1,5 @@
 import { assert, test } from 'vitest'
-import { chooseFromMenu, openServers } from '../../../practice/harness/server-steps'
+import { cardOf, chooseFromMenu, openServers } from '../../../practice/harness/server-steps'
 import { deadServer } from '../../../practice/machine/seeds'
 
 test('a diagnosis skips what an earlier failure has barred, and names every problem', async () => {
@@ -7,6 +7,7 @@ test('a diagnosis skips what an earlier failure has barred, and names every prob
   const { app, native } = await openServers({
     servers: [deadServer, direct, { id: 'bare', connector: null }],
   })
+  assert.match(app.text(cardOf('dead')), /SSH · 不可达\s+Agent · 离线/)
   const cases: [server: string, stages: string][] = [
     ['phone', 'ssh-address ssh-auth agent'],
     ['web', 'ssh-address ssh-auth agent-address agent'],
@@ -23,6 +24,7 @@ test('a diagnosis skips what an earlier failure has barred, and names every prob
     await app.tap('#close-modal')
   }
   assert.equal(app.text('#diagnostic-summary'), '检查完成 · 0 通过 · 1 异常 · 2 未检查')
+  assert.lengthOf(app.document.querySelectorAll('#server-diagnostic-checks [data-lucide="circle-alert"]'), 1)
 
   native.answers.serverDiagnose = () => ({
     checks: [{ name: '代理', state: 'failed', code: 'http-418', detail: '茶壶' }],

@@ -23,8 +23,6 @@ test('the refresh swallows no tap and wipes no error, and a switch shows what th
   await app.tap('保存转发')
   await app.sees('127.0.0.1:15432 → [::1]:5432')
 
-  assert.lengthOf(app.document.querySelectorAll('.forward'), 1)
-
   const lastSaved = () => JSON.parse(native.called('portForward phone save').at(-1)![2] as string)
   for (const name of ['旧库', '库']) {
     await app.tap('编辑转发')
@@ -35,7 +33,9 @@ test('the refresh swallows no tap and wipes no error, and a switch shows what th
     await app.waitFor(() => app.text('.forward b') === name)
   }
   assert.include(lastSaved(), { name: '库', remotePort: 5_433, https: true })
+  assert.lengthOf(app.document.querySelectorAll('.forward'), 1)
   const wasOn = input('.forward input').checked
+  assert.isTrue(wasOn)
   const flip = `portForward phone ${wasOn ? 'stop' : 'start'}`
   const release = native.hold('portForward phone list')
   await nextList()
@@ -54,6 +54,8 @@ test('the refresh swallows no tap and wipes no error, and a switch shows what th
   assert.isFalse(app.find('#forward-error').checkVisibility())
 
   const bare = { id: 'f1', name: '旧规则', remotePort: 80, state: 'stopped' }
-  native.answers.portForward = () => ({ rules: [bare] })
+  const brief = () => ({ id: 'f2', name: '临时', remotePort: 81, expiresAt: Date.now() + 300_000 })
+  native.answers.portForward = () => ({ rules: [bare, brief()] })
   await app.sees('旧规则', '#forward-list')
+  assert.include(app.text('#forward-list'), '剩余 5 分钟')
 })

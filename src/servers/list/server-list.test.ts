@@ -63,6 +63,7 @@ test('the page loads anew only when its own way to the connector has changed, al
   assert.include(lastSaved(), { id: 'b', name: '丙', ...now })
 
   await app.tap(`${cardOf('phone')} .server-expand`)
+  await app.sees('181.4 / 480.0 GiB', cardOf('phone'))
   await app.tap('配对 Agent')
   const release = native.hold('profiles unpair')
   await app.tap('#profile-unpair')
@@ -72,6 +73,7 @@ test('the page loads anew only when its own way to the connector has changed, al
 
   for (const id of ['b', 'phone']) {
     await chooseFromMenu(app, id, '删除')
+    await app.sees(`${id}.invalid`, '#modal .facts')
     if (id === 'b') await app.tap('#confirm-delete-server')
     else await app.restartsAfter(() => app.tap('#confirm-delete-server'))
   }
@@ -142,6 +144,7 @@ test('a batch update counts what is pending as not completed, and its receipt ou
   await app.tap('#home-menu')
   await app.tap('后台任务')
   await app.sees('更新未完成，仍在运行原连接服务', '#server-task-list')
+  await app.sees('失败', '.server-task:has(.bad[data-lucide="circle-alert"]) .badge')
   await app.tap('#tasks-clear')
   await app.sees('暂无服务器后台任务')
   await app.tap('#management-page-back')

@@ -36,6 +36,7 @@ test('a bare host becomes a paired server: trust, tools, the connector, and the 
   const installs = native.called('remoteSetup bare install').map(([, , body]) => body)
   assert.deepEqual(installs, Array(2).fill('{"tools":["python","tmux","codex"]}'))
   assert.deepEqual(ticked(app), ['tmux', 'cc-switch'], 'what has been installed is known')
+  assert.match(app.text('.setup-tools'), /tmux\s+系统软件包\s+未安装/)
 
   await app.tap('连接')
   const release = machine.setup.hold()
@@ -72,6 +73,7 @@ test('neither a wrong version, a lost answer nor an old probe passes for a succe
 
   await app.tap('检验连接')
   await app.sees('Agent 连接已验证')
+  assert.match(app.text('.setup-connection'), /远端版本\s+1\.2\.0\s/)
   native.fail('serverProbe b', '内部错误')
   await app.tap('检验连接')
   await app.sees('Agent 未连接，请检查服务与 SSH 转发')
@@ -144,6 +146,8 @@ test('a workspace says that its server is gone, and reads again when it is back'
   machine.reachable = true
   for (const inFront of [false, true]) app.window.setAppForeground(inFront)
   await app.sees('累计收 / 发')
+  for (const words of ['12 天 5 小时', '298.6 GiB / 480.0 GiB', '96.0 GiB / 21.0 GiB'])
+    assert.include(app.text('#server-content'), words)
   assert.isEmpty(all(app, '#setup-outage, #setup-error'))
 
   const samples = native.called('remoteSetup phone performance').length

@@ -37,13 +37,14 @@ test('what is typed stays with its own server until it is saved there', async ()
   await tapThrough(app, '保存 tmux 参数')
   assert.isEmpty(native.called('remoteSetup phone configure-tmux'))
   await app.type('#tmux-history', '5000')
-  await tapThrough(app, '#tmux-mouse', '保存 tmux 参数', '#setup-back', 'GitHub', '保存 Git 身份')
+  await tapThrough(app, '鼠标与触摸滚动', '保存 tmux 参数', '#setup-back', 'GitHub', '保存 Git 身份')
   assert.deepEqual(records.tmux, { history: 5_000, mouse: false, status: true, prefix: 'C-b' })
 
   await app.sees('配置未变更', '#toast')
   await app.type('#github-name', '小王')
   records.github.email = 'new@example.net' // another device sets it
   await tapThrough(app, '备用 · 443', '应用密钥', '保存 Git 身份')
+  assert.include(app.text('#server-content'), '已应用 GitHub SSH 配置 · 443 端口')
   assert.include(records.github, { name: '小王', email: 'new@example.net', port: 443 })
   records.github.name = '小李'
   await tapThrough(app, '#setup-back', 'GitHub')
@@ -64,6 +65,7 @@ test('a form begins with what the host has set, and waits until that is read', a
   await app.sees('连不上', '#setup-error')
   await app.sees('尚未读取配置')
   await app.tap('重新读取配置')
+  await app.sees('只读', '#codex-permission + .select-trigger')
   await app.choose('#codex-effort', 'high')
   const changed = { model: 'atlas-7', sandbox_mode: 'workspace-write' } // by another device, or by Codex itself
   records.codex = changed
@@ -71,7 +73,7 @@ test('a form begins with what the host has set, and waits until that is read', a
   assert.deepEqual(records.codex, { ...changed, model_reasoning_effort: 'high' })
   assert.equal(fieldValue(app, '#codex-model'), 'atlas-7')
 
-  await tapThrough(app, '#setup-back', 'tmux', '#tmux-status')
+  await tapThrough(app, '#setup-back', 'tmux', '状态栏')
   records.tmux.history = 70_000
   await tapThrough(app, '保存 tmux 参数')
   assert.deepEqual(records.tmux, { history: 70_000, mouse: false, status: false, prefix: 'C-a' })

@@ -11,6 +11,7 @@ test("a Compose draft outlasts leaving the page, and is saved with the file's ow
   const running = () => records.containers.filter(({ running }) => running).map(({ name }) => name)
   await chooseFromMenu(app, 'phone', '高级')
   await tapThrough(app, 'Docker 管理', '[data-name="redis"] [title="停止"]')
+  assert.equal(app.text('#modal .facts b'), 'redis')
   assert.include(running(), 'redis')
   await tapThrough(
     app,
@@ -67,6 +68,7 @@ test('what Docker lacks is installed after Python, and not at all if that fails'
   assert.notInclude(app.text('#server-content'), '正在加载')
 
   await app.tap('刷新 Docker 状态')
+  await app.sees('待补齐', '.setup-tools')
   await app.tap('安装缺失项')
   await app.sees('软件源不可用', '#setup-error')
   assert.lengthOf(native.called('remoteSetup phone docker'), 2)

@@ -28,6 +28,7 @@ test('nothing of a deleted project is left after a reload, not even what was uns
 
   await app.tap('.project-menu')
   await app.tap('删除项目')
+  await app.sees('acme-web', '#modal .facts b')
   host.fail('DELETE /projects/p1', 409, '项目正在使用')
   await app.tap('确认删除')
   await app.sees('项目正在使用', '#form-error')
@@ -65,6 +66,7 @@ test('a hurried second tap deletes nothing, and a list that crosses a deletion d
   })
   await app.tap('删除会话')
   const confirm = await app.waitFor(() => app.find('.danger.primary'))
+  assert.equal(app.text('#modal .facts'), 's2')
   const { right, top } = confirm.getBoundingClientRect()
   await tapAt(app.window, right - 8, top + 8) // too far from the first for a double tap
   assert.isEmpty(requestsOf(host, 'DELETE /sessions/s2'))

@@ -54,6 +54,7 @@ test('after a new pairing nothing goes on that was begun before it', async () =>
   await app.type('#pair-code', '123456')
   await app.tap('#pair-submit')
   await app.sees('正常')
+  assert.include(app.text('#server-diagnostics'), '181.4 GB / 480.0 GB')
 
   await app.window.openSession('s1')
   await app.send('新的')

@@ -58,6 +58,7 @@ test('the tree of another server renames and releases through the native part', 
 
   await app.tap('.server-branch .agent-menu')
   await app.tap('释放所有会话')
+  await app.sees('b · Codex', '#modal')
   await app.tap('确认释放所有会话')
   await app.sees('已释放 1/1 个会话', '#modal')
   assert.include(other.session('s9').state, { title: '远端', tmux_alive: false })

@@ -45,6 +45,7 @@ test('the menu offers what fits the session', async () => {
   ]
   for (const [sid, entries, words] of cases) {
     await openSessionMenu(app, sid)
+    assert.equal(app.text('#modal-title'), sid)
     const shown = [...app.document.querySelectorAll<HTMLButtonElement>('.menu-sheet button')].map(
       ({ id, disabled }) => (disabled ? `(${id})` : id).replace('menu-', ''),
     )

@@ -56,6 +56,7 @@ test('the consent to close the desktop app is spent by one attempt, and a foreig
   const closeDesktop = async () => {
     await app.tap('#native-desktop-preview')
     await app.sees('3 个相关进程', '#native-desktop-impact')
+    assert.include(app.text('#native-desktop-impact'), '有效期 120 秒')
     assert.isTrue(isDisabled('#native-desktop-close'))
     await app.tap('#native-desktop-confirm')
     await app.tap('#native-desktop-close')

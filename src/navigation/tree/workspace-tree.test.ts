@@ -16,6 +16,7 @@ test('the tree is searched, filtered and folded, and a restart keeps folds and s
   const shows = (...wanted: string[]) => app.waitFor(() => titles().join() === wanted.join(), wanted.join())
   const star = () => app.find('.session-row[data-id="s2"] ~ .favorite')
   await shows('登录超时', '写报告') // what has ended is folded away
+  assert.lengthOf(app.document.querySelectorAll('.session-row[data-id="s1"] .running'), 1)
 
   await app.tap(star())
   await shows('写报告', '登录超时')

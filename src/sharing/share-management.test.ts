@@ -72,6 +72,8 @@ test('a share from its creation to its deletion', async () => {
   await openShare(app)
   await app.sees('<i>评审</i>')
   await app.sees(kept)
+  const end = new Date(share!.expires * 1_000).toLocaleDateString('zh-CN')
+  assert.include(app.text('.share-row'), `协作 · ${end}`)
   await app.tap('访客')
   await app.sees('协作中', '.share-guest')
   await app.tap('移除此访客')
@@ -79,8 +81,8 @@ test('a share from its creation to its deletion', async () => {
 
   await openShare(app)
   await app.tap('权限')
-  await app.tap('[name="goals"]')
-  await app.tap('[name="file_resources"]')
+  await app.tap('目标模式')
+  await app.tap('查看链接文件')
   host.loseReply(`PUT /session-shares/${share!.id}`)
   await app.tap('保存开放能力')
   await openShare(app)
@@ -212,6 +214,7 @@ test('what was changed elsewhere meanwhile is not overwritten', async () => {
   await app.tap('重试')
 
   await app.tap('.share-settings summary')
+  await app.sees('在线协作 0 / 3')
   await app.type('#share-limit', '5')
   host.session('s1').maxControllers = 2
   await app.tap('保存人数上限')

@@ -35,6 +35,7 @@ test('a guest watches, takes a seat, and is heard under their name', async () =>
   assert.isFalse(shows(guest, '.composer'))
 
   await guest.tap('取得协作名额')
+  await guest.sees('1/3', '#shared-people')
   guest.picks.push([new File(['png'], '截图.png', { type: 'image/png' })])
   await guest.tap('#attach')
   guest.document.dispatchEvent(new guest.window.KeyboardEvent('keydown', { key: 'ArrowUp' }))

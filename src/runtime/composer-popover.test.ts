@@ -16,6 +16,7 @@ test('questions stay while one writes and go when one reads; the session remembe
   const app = await openApp(host, { session: 's1' })
   const { openSession } = app.window
   await app.waitFor(() => panel(app) === '等待处理')
+  await app.sees('等待你的回答', '#activity-label')
 
   await app.tap('#input')
   assert.equal(panel(app), '等待处理')

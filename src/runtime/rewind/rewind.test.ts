@@ -30,6 +30,7 @@ test('a rewind whose reply is lost with the connection is found by its status, a
   await app.type('#input', '写到一半')
   await app.tap('.rewind-conversation')
   await app.sees('及之后的 1 条消息', '#modal')
+  assert.equal(app.text('.rewind-quote'), '改一下登录')
   const offline = host.received(rewind).then(() => (host.offline = true))
 
   await app.tap('确认回退对话')

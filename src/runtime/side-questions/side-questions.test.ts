@@ -36,6 +36,7 @@ test('a question keeps its id through a failure and a new start, and gets anothe
   assert.equal(field(), 'state 能用两次吗？')
   await app.tap('发送侧边问题')
   await app.sees('已回答', '#side-question-list')
+  assert.notInclude(app.text('#side-question-list'), '已截断')
 
   const [first, second, third] = host.requests.filter(({ call }) => call === ask).map(({ body }) => body)
   assert.notEqual(first.id, second.id)

@@ -76,8 +76,10 @@ test('the page of the sub-agents asks the host to look when it knows none, and f
 test('a working sub-agent is read back to its start without a jump, and to its last answer', async () => {
   const { host, runtime, end, grow } = hostWithAgent(155)
   const history = 'GET /sessions/s1/subagents/c1/history'
+  runtime.tasks.set('c0', { id: 'c0', type: 'codex_agent', status: 'completed', description: '旧的' })
   const app = await openApp(host, { session: 's1' })
   await app.tap('#active-children')
+  await app.sees('1 个正在工作', '#modal')
   await app.tap('#modal .row')
   await app.sees('第 155 条。', '#child-feed')
   const feed = app.find('#child-feed')

@@ -9,10 +9,13 @@ test('context and usage count exactly each by its own switch, and outlast a fail
   const app = await openApp(host, { session: 's1' })
   await app.tap('#quick-context')
   await app.sees('≈2.4K / ≈272.0K', '#modal')
+  await app.sees('剩余 99%', '#modal')
   await app.tap('.token-count')
   await app.tap('#show-native-usage')
   await app.tap('.model-usage summary')
   assert.include(app.text('.model-usage'), '≈272.0K')
+  assert.match(app.text('#modal'), /费用\s+\$0\.0622\d*\s+API 用时\s+21秒\s+会话用时\s+1分14秒/)
+  assert.match(app.text('#modal'), /5 小时\s+82\.5%.*已花费\s+\S*12\.35\s+额外用量月限额\s+\S*50\.00/s)
   assert.include(app.text('#native-runtime-state'), '272,000 Token')
   await app.tap('#usage-precision')
 

@@ -47,6 +47,7 @@ test('the log tells what failed and how it ended, newest first', async () => {
     '服务器重启',
   ])
   assert.equal(stored().length, 100)
+  assert.lengthOf(app.document.querySelectorAll('#session-event-list .ok'), 1)
   assert.notInclude(JSON.stringify(stored()), '上传附件')
 })
 

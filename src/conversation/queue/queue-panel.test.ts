@@ -24,6 +24,7 @@ const input = (app: App) => app.find<HTMLTextAreaElement>('#input')
 
 test('waiting messages can be put first, taken back, and handed to the agent at work', async () => {
   const { host, app } = await openQueue('甲', '乙', '丙')
+  assert.equal(app.find('.queue-status').ariaLabel, '等待发送')
 
   await app.tap(button(app, '甲', '.queue-cancel'))
   await app.waitFor(() => texts(app).join() === '乙,丙')
@@ -128,11 +129,12 @@ test('an edited message brings its attachments along, and takes them back', asyn
   await app.tap(button(app, '看这些', '.queue-edit'))
   await app.waitFor(() => app.document.querySelectorAll('.attachment').length === 5)
   await app.tap(app.document.querySelectorAll('.remove-attachment')[1]!)
+  for (const words of ['智能联网', '优先联网']) await app.tap(words)
   await app.tap('#send')
   await host.received('PUT /sessions/s1/queue/m1')
 
   const { body } = host.requests.findLast(({ call }) => call === 'PUT /sessions/s1/queue/m1')!
-  const saved = { ...message, images: ['a.png'], web_search_mode: 'auto' }
+  const saved = { ...message, images: ['a.png'], web_search_mode: 'off' }
   assert.deepEqual(body, { id: 'm1', ...saved, queue_revision: 2 })
 })
 

@@ -214,7 +214,7 @@ test('an answer whose receipt was lost can be sent again, and stands once', asyn
 })
 
 test('a closed panel opens for a new request only, and one with a used id is new', async () => {
-  const { host, app } = await openAsking(approval(1, 'pnpm test'))
+  const { host, app, responses } = await openAsking(approval(1, 'pnpm test'))
   const session = host.session('s1')
   const ask = (...requests: PendingRequest[]) => {
     session.requests = requests
@@ -229,6 +229,7 @@ test('a closed panel opens for a new request only, and one with a used id is new
   await app.tap('#quick-questions')
   await app.tap('允许一次')
   await host.received(respond)
+  assert.equal(responses()[0].decision, 'accept')
   await app.waitFor(() => !isOpen(app))
   await app.waitFor(() => app.text('#toast') === '操作已发送')
   const polls = host.requests.length

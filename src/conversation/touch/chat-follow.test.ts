@@ -87,6 +87,7 @@ test('a reader at the end sees why a run has failed, and what the next message b
   await app.waitFor(() => fromEnd(app) < 8, 'the reason')
   host.endTurn('s1', 'failed')
   await app.waitFor(() => app.text('#message-list').includes('还没有把握的地方'), 'the whole answer')
+  assert.include(app.text('#message-list'), '执行失败 · 已用时')
   await app.waitFor(() => fromEnd(app) < 8, 'the end of it')
 })
 

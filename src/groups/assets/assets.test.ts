@@ -41,4 +41,12 @@ test('a text is handed in once and read; what no reader shows is marked, and so 
   assert.isNull(localStorage.getItem(`group-read:legacy:${gid}`), 'nobody has seen it yet')
   await app.tap('#reader-back')
   await app.waitFor(() => app.find('.group-asset:disabled'), 'the list')
+
+  for (let at = 3; at < 201; at++) addAsset(host.world, group, { id: `a${at}`, title: `${at}`, text: 'x' })
+  await app.tap('提交文档')
+  await app.tap('返回')
+  await app.tap('下一页')
+  await app.sees('第 101–200 个文件')
+  await app.tap('下一页')
+  await app.sees('第 201–201 个文件')
 })

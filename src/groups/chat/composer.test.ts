@@ -14,6 +14,7 @@ const send = `POST ${groupPath}/messages`
 test('a message whose reply is lost reaches each member once, and leaves the field when the host lists it', async () => {
   const { app, host, group, bodies } = await openGroup()
   const attached = () => app.document.querySelectorAll('#group-attachments .remove-attachment').length
+  assert.equal(app.text('#group-target + .select-trigger'), '@ 全体成员')
   const canvas = new OffscreenCanvas(4, 4)
   canvas.getContext('2d')
   willPick(app, new File([await canvas.convertToBlob()], '截图.png', { type: 'image/png' }))

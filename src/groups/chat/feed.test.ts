@@ -111,6 +111,7 @@ test('a member’s question is answered in the group, and what was begun survive
   await sendToGroup(app, '@阿青 先提问')
   await app.waitFor(() => host.session('s1').requests.length)
   syncNow(app)
+  await app.sees('阿青 · 等待回答', '#group-alerts')
   await app.tap('#group-alerts button')
   await app.type('.question-text', '都行')
   await app.tap('#close-modal')

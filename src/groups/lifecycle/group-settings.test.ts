@@ -16,6 +16,7 @@ test('a save is a success only when the host reports what was sent', async () =>
   await app.sees('最近协作用量')
   group.settings.name = '夜班小组' // another device renames it
   await app.choose('#group-paused', '暂停派发')
+  assert.isTrue(app.find('#group-max_depth').checkVisibility())
   host.fail(`PATCH ${groupPath}`, 200) // it answers, and changes nothing
   await app.tap('#group-settings-save')
   await app.sees('未确认保存成功', '#form-error')
@@ -39,6 +40,7 @@ test('a dissolved group leaves nothing on the device, also after a lost reply an
   await app.sees('最近协作用量')
   await expect.poll(snapshot, { timeout: 40_000 }).toBeTruthy() // it is stored when the page rests
   await app.tap('解散群聊')
+  await app.sees('解散「发布小组」', '#modal')
   host.fail(`DELETE ${groupPath}`, 404, '没有这个接口') // the group is still there
   await app.tap('确认解散')
   await app.sees('没有这个接口', '#form-error')

@@ -7,6 +7,7 @@ test('the editor sends only what has changed, and settings wait while the member
   const sessions = [{ id: 's1', model: 'atlas-5', status: 'running' as const }, { id: 's2' }]
   const { app, host, group, bodies } = await openGroup({}, { sessions })
   await app.tap('#group-members')
+  await app.sees('工作中', '.group-member')
   await app.tap('阿青的设置')
   group.members[0]!.role = '看日志' // another device gives it one
   await app.choose('#group-edit-color', '琥珀')
@@ -16,6 +17,7 @@ test('the editor sends only what has changed, and settings wait while the member
   assert.isEmpty(bodies(`POST ${member}/config`))
 
   await app.tap('权限')
+  assert.include(app.text('#group-edit-sandbox + .select-trigger'), '项目写入')
   await app.choose('#group-edit-sandbox', '完全访问')
   await app.tap('#group-edit-save')
   await app.sees('设置已托管', '#toast')
@@ -76,6 +78,7 @@ test('tools load once after a lost reply, a waiting job can be cancelled, and a 
   await app.sees('群工具已加载')
 
   await app.tap('移出群聊')
+  await app.sees('「阿青」', '#modal')
   await app.tap('确认移出')
   await app.sees('1 位成员', '#modal')
   assert.deepEqual(
@@ -126,6 +129,7 @@ test('a member’s session is read page by page from the group, which marks it r
   await app.waitFor(() => !app.text('#child-feed').includes('第 60 步。'))
   app.find('#child-feed').scrollTop = 0
   await app.sees('第 1 步。', '#child-feed')
+  await app.sees('已到最早消息', '#child-feed')
   await app.tap('返回群聊')
   await app.waitFor(() => !app.find<HTMLDialogElement>('#modal').open)
 })

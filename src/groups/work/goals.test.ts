@@ -18,6 +18,7 @@ test('a goal is bound to a round once, takes a further requirement, and is accep
   await app.waitFor(() => app.text('#form-error'), 'the failure')
   await app.tap('创建目标')
   await app.sees('2 / 2 项任务已明确完成')
+  assert.include(app.text('#modal'), '等待你验收')
   for (const [press, state] of [
     ['暂停本轮派发', 'paused'],
     ['恢复本轮派发', 'active'],
@@ -35,6 +36,7 @@ test('a goal is bound to a round once, takes a further requirement, and is accep
   await app.tap('查看目标')
   await app.tap('查看本轮任务')
   await app.sees('再补一句', '#modal')
+  assert.include(app.text('#modal'), '任务完成 · 成员确认')
   assert.notInclude(app.text('#modal'), '另一件事')
   await app.tap('#management-page-back')
 

@@ -64,6 +64,7 @@ test('what is changed in the gateway of another server never reaches the active 
   await app.tap('迁移所选')
   await app.sees('已迁移 2 个供应商')
   await app.tap(buttonIn(app, card, '删除'))
+  await app.sees('删除 青杉？')
   other.loseReply(`POST ${gateway}/configuration/delete`)
   await app.tap('删除供应商')
   await app.sees('供应商已删除')
@@ -145,6 +146,7 @@ test('a supplier is added, tested and used, and the configuration restored after
 
   // A test costs money: two taps, also after one that has failed.
   const card = cardOf(host, '改过名')
+  assert.include(app.text(card), '密钥已保存')
   const probes = () => posted(host, `sources/${id}/probe`).length
   await app.tap(buttonIn(app, card, '模型 1'))
   host.fail(`POST ${gateway}/sources/${id}/probe`, 502, '供应商超时')
@@ -163,6 +165,7 @@ test('a supplier is added, tested and used, and the configuration restored after
   host.loseReply(`POST ${gateway}/configuration/use`)
   await app.tap('备份并使用')
   await app.sees('原始配置已备份')
+  await app.sees('Vantle', '.gateway-status .badge')
   assert.deepEqual(state.file, { provider: 'vantle', model: `${id}/fresh-1` })
 
   Object.assign(state, { drift: true, revision: state.revision + 1 })

@@ -23,6 +23,8 @@ test("a switch moves only with the host's reply, and a session's own server is a
   await app.tap('重试')
 
   await app.sees('5 个服务')
+  assert.isTrue(app.find<HTMLInputElement>(`${server('legacy-erp')} input`).checked)
+  assert.include(app.text(server('legacy-erp')), '连接失败')
   assert.isTrue(app.find('[aria-label="启用 wiki"]').matches(':disabled'), 'the agent works')
   host.endTurn('s1')
   const release = host.hold('POST /sessions/s1/mcp-toggle')

@@ -13,6 +13,7 @@ test('a plugin is switched after a question, and a reload that costs the cache n
   const app = await openLinkedPage(host, '插件管理')
   await app.sees('35 个插件来源')
   assert.equal(count(app, '.plugin'), 30)
+  assert.include(app.text('.plugin'), '2.3.0 · 已启用')
 
   await app.tap('[title="在此来源启用插件"]:enabled')
   await app.sees('启用 用户级 · 所有项目 的此插件？这会影响该用户的所有项目。')

@@ -16,11 +16,13 @@ test('each tab of the diagnostics keeps its own report and its own failure, and 
   await app.sees('原生配置存在 1 条错误')
   assert.notInclude(app.text('#modal'), 'CLI 没有应答')
   assert.equal(count(app, '.permission-rule'), 40)
+  assert.match(app.text('.permission-rule'), /^拒绝\s+管理策略/)
   await app.tap('加载更多权限规则')
   assert.equal(count(app, '.permission-rule'), 54)
 
   await app.tap('沙箱')
   await app.tap('允许的域名 · 60+')
+  assert.match(app.text('#modal'), /配置由策略锁定\s+否\s/)
   assert.equal(count(app, '#modal pre'), 40)
   await app.tap('加载更多条目')
   assert.equal(count(app, '#modal pre'), 60)
@@ -45,6 +47,8 @@ test('a diff holds lines only for open files, 200 at a time, as text; a reload c
   const app = await openLinkedPage(host, '工作区改动')
   const lines = () => count(app, '.diff-lines :is(.hunk, .added, .removed)')
   await app.sees('45 个文件')
+  assert.include(app.text('.diff-totals'), '+450 −43')
+  assert.include(app.text('#modal'), '相对分支 main')
   await app.waitFor(() => count(app, '.diff-file') === 40)
   assert.equal(lines(), 0)
 

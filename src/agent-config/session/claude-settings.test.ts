@@ -8,6 +8,7 @@ test('unsaved choices come back from every linked page, and survive a save on a 
   const app = await openApp(host, { session: 's1' })
   await app.tap('#quick-model')
   await app.sees('原生当前：cedar-4')
+  assert.equal(app.text('#claude-permission + .select-trigger'), '默认审批')
   await app.choose('#claude-model', '手动填写模型')
   await app.type('#claude-model-name', ' my-model ')
   await app.choose('#claude-effort', 'max')

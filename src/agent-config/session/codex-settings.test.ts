@@ -25,6 +25,8 @@ test('settings that are saved during a turn wait for its end, and can be cancell
   release()
   await app.sees('之后的更改需要再次保存', '#toast')
   assert.equal(fieldValue(app, '#config-permissions'), 'read-only')
+  await app.choose('#config-permissions', '完全访问')
+  assert.equal(fieldValue(app, '#config-permissions'), 'danger-full-access')
   await app.choose('#config-permissions', '保留')
   await saveEffort('low')
   await app.sees('设置已托管，当前任务结束后自动应用', '#toast')

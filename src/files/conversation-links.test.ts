@@ -72,6 +72,7 @@ test('a service on the host opens through a forward, once that listens', async (
   const link = 'http://0.0.0.0:8080/docs?a=1#b'
   const { app, native, rule, asked } = await withForwards(link)
   await app.tap(`[href="${link}"]`)
+  await app.sees('练习服务器 · 远端端口 8080', '#modal')
   await app.tap('使用远端端口号')
   await app.tap('临时转发并打开')
   await native.received('portForward phone list')

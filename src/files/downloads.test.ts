@@ -23,6 +23,7 @@ test('downloads are followed, cancelled, opened and cleared', async () => {
   )
   await app.tap(cards()[1]!.querySelector('button')!)
   await app.sees('已取消')
+  assert.lengthOf(app.document.querySelectorAll('.download-task .ok'), 1)
 
   app.window.showGlobalDownloads('a')
   native.fail('openDownloadedFile', '没有应用能打开它')

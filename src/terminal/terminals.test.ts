@@ -234,6 +234,7 @@ test('tmux sessions are attached by whatever name, kept over a cut line, and end
   const { app, native, machine } = await openPage()
   const names = async () => (await machine.terminal.tmuxSessions())!.map(({ name }) => name)
   await pickServer(app, '练习服务器', { tmux: true })
+  await app.sees('后台运行', '#modal')
   await app.tap('构建')
   await terminalShows(app, '[构建]')
   machine.cut()
@@ -300,6 +301,7 @@ test('tmux sessions are attached by whatever name, kept over a cut line, and end
   // What the host has done is taken in, also when the question is gone by then.
   const release = native.hold('sshTmux phone stop')
   await app.tap('#terminal-close')
+  await app.sees('tmux · new', '#modal')
   await app.tap('终止远端 tmux')
   await app.tap('#close-modal')
   release()

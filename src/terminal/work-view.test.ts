@@ -29,6 +29,7 @@ test('a session is seen and driven through its CLI, which comes back with the se
   const { host, native, app, open, shells } = await openChat()
   await app.tap('#quick-work-view')
   await terminalShows(app, '甲的回答')
+  await app.sees('tmux 终端', '#quick-work-view')
   await app.tap('.xterm-screen')
   await typeText('你好')
   await app.tap('#work-key-enter')

@@ -42,6 +42,7 @@ test('files are made, copied, read, renamed and deleted in two panes, and their 
 
   await app.tap(await row(left, '会议 记录.txt'))
   await app.tap('复制到另一栏')
+  await app.sees('/home/deploy/会议 记录.txt → /home/deploy/归档/会议 记录.txt', '#modal')
   await app.tap('确认复制')
   await app.tap(await row(right, '会议 记录.txt'))
   await app.tap('重命名')

@@ -39,15 +39,15 @@ test('a browser shows the options of a phone without a use, and the desktop has 
 test('switches and tone show what the phone holds, also where it has ignored or refused a change', async () => {
   const { app, native } = await openNotifications({})
   native.direct.notificationOption = () => {}
-  await app.tap('#notification-vibration')
+  await app.tap('通知振动')
   assert.isTrue(box(app, 'notification-vibration').checked)
   native.direct.notificationOption = undefined
-  await app.tap('#notification-complete')
+  await app.tap('最终完成提醒')
   const { checked, disabled } = box(app, 'notification-completeSound')
   assert.deepEqual([box(app, 'notification-complete').checked, checked, disabled], [false, true, true])
 
   assert.include(app.text('#notification-warning'), '系统已关闭锁屏通知')
-  await app.tap('#notification-lockscreen')
+  await app.tap('锁屏显示')
   assert.isTrue(app.find('#notification-warning').hidden)
 
   native.fail('notificationTone', '无法使用此提示音')

@@ -139,6 +139,7 @@ test('open jobs are followed without losing the older pages, and a refused cance
 
   await app.tap('取消排队任务')
   await app.sees('已取消', '[data-id="job-27"]')
+  assert.include(app.text('[data-id="job-24"]'), '失败')
   await app.tap('[data-id="job-24"] [title="查看结果"]')
   await app.sees('下载超时，请检查软件源', '#modal')
 })

@@ -42,10 +42,12 @@ test('what is changed in the gateway of another server never reaches the active 
   await app.sees('模型列表已更新并保存')
   await app.tap(buttonIn(app, card, '模型 2'))
   await app.tap('删除模型')
+  const doomed = app.text('#modal .model-id')
   const models = `POST ${gateway}/sources/${supplier(other, '青杉').id}/models`
   other.loseReply(`${models}/delete`)
   await app.tap('#modal [type="submit"]')
   await app.sees('模型已从目录移除')
+  assert.notInclude(app.text('#gateway-model-list'), doomed)
   await app.type('#gateway-model-name', 'spruce-5')
   await app.tap('添加')
   await app.sees('模型已保存到目录')
@@ -61,6 +63,7 @@ test('what is changed in the gateway of another server never reaches the active 
 
   await app.tap('迁移供应商')
   await app.sees('已选择 3 / 4')
+  assert.lengthOf(app.document.querySelectorAll('#modal .tick:checked'), 3)
   await app.tap('迁移所选')
   await app.sees('已迁移 2 个供应商')
   await app.tap(buttonIn(app, card, '删除'))

@@ -81,6 +81,7 @@ test('a share from its creation to its deletion', async () => {
 
   await openShare(app)
   await app.tap('权限')
+  assert.lengthOf(app.document.querySelectorAll('.share-capabilities :checked'), 3)
   await app.tap('目标模式')
   await app.tap('查看链接文件')
   host.loseReply(`PUT /session-shares/${share!.id}`)

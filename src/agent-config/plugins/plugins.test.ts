@@ -151,6 +151,7 @@ test('options send only what was touched, never show a secret, and never a half-
   await app.sees('服务地址 · 必填')
   assert.equal(count(app, '.plugin-option'), 24)
   assert.equal(fieldValue(app, option('token')), '')
+  assert.equal(app.find<HTMLInputElement>(option('token')).placeholder, '已设置，留空保留')
 
   await app.type(option('workers'), '')
   app.document.execCommand('insertText', false, '1e')

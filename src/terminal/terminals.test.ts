@@ -120,6 +120,7 @@ test('a trusted server takes keys, the Ctrl latch and pastes, until its line is 
   machine.reachable = true
   await app.tap('#terminal-reconnect')
   await app.sees('与此前保存的指纹不一致', '#modal')
+  assert.include(app.text('#modal'), machine.hostKey)
   await app.tap('信任此主机并连接')
   await terminalShows(app, 'deploy@phone:~$')
   assert.deepEqual(tabNames(app), ['练习服务器 · 1'])
@@ -234,7 +235,7 @@ test('tmux sessions are attached by whatever name, kept over a cut line, and end
   const { app, native, machine } = await openPage()
   const names = async () => (await machine.terminal.tmuxSessions())!.map(({ name }) => name)
   await pickServer(app, '练习服务器', { tmux: true })
-  await app.sees('后台运行', '#modal')
+  await app.sees('构建\n2 个窗口 · 后台运行', '#modal')
   await app.tap('构建')
   await terminalShows(app, '[构建]')
   machine.cut()

@@ -85,4 +85,5 @@ test('no secret goes to another robot or unseen, a lost project is asked for, an
   await app.tap('确认移除并取消待投递通知')
   await app.tap('最近投递')
   await app.sees('已移除 · 已过期')
+  assert.include(app.text('.push-deliveries'), '前端值班群 · 失败')
 })

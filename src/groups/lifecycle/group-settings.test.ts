@@ -39,6 +39,7 @@ test('a dissolved group leaves nothing on the device, also after a lost reply an
   await openTool(app, '#group-settings')
   await app.sees('最近协作用量')
   await expect.poll(snapshot, { timeout: 40_000 }).toBeTruthy() // it is stored when the page rests
+  await app.type('#group-name', '没有保存的名字')
   await app.tap('解散群聊')
   await app.sees('解散「发布小组」', '#modal')
   host.fail(`DELETE ${groupPath}`, 404, '没有这个接口') // the group is still there

@@ -130,7 +130,7 @@ export function showGroupSettings(gid: string): void {
   function draw(): void {
     const { value } = group
     const status = saving ? '正在保存并核验…' : value && !supportOf(value).limits ? notes.noLimits : ''
-    const dissolve = () => confirmDissolveGroup(gid, edited.values.name, () => showGroupSettings(gid))
+    const dissolve = () => confirmDissolveGroup(gid, value?.name ?? '', () => showGroupSettings(gid))
     page.draw(html`<form novalidate @submit=${(event: Event) => page.save(event, save, backToChat(gid))}>
       ${group.view(fieldsView, loadingState('正在读取暂停规则…'))}
       ${commandButton({ text: '解散群聊', icon: 'trash-2', danger: true, click: dissolve })}

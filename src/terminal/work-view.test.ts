@@ -142,7 +142,10 @@ test('on Windows a cut-off session is restarted, a failure offers another try, a
   await terminalShows(app, '甲的回答')
   assert.notInclude(shells[0]!.received, 'tmux')
 
+  await app.tap('.xterm-screen')
   native.machine('phone').cut()
   await app.sees('正在恢复会话终端…', notice)
+  await app.waitFor(() => !app.document.querySelector(notice), 'the terminal')
   await terminalShows(app, '甲的回答')
+  assert.isTrue(app.document.activeElement?.matches('.xterm textarea'), 'one types on')
 })

@@ -24,6 +24,7 @@ import {
   terminals,
 } from '../terminals'
 import { clearTerminalSelections, updateTerminalScrollControl } from '../touch/selection'
+import { belongsTo } from '../work-view'
 import { keyBarView } from './key-bar'
 import { refreshTerminalLatency, statusView } from './status'
 import { blocks, claimTerminal, controls, fitTerminal } from './surface'
@@ -98,6 +99,8 @@ function draw(): void {
   const active = activeItem()
   const notice = workViewNotice()
   const busy = terminalState.connectingTerminal
+  // It keeps the focus: what somebody types on is heard, and reaches the agent as soon as they have looked.
+  const comesBack = notice && belongsTo(active) && active.state === 'reconnecting'
   const view = html`
     ${headView(active, busy)}
     <div id="terminal-tabs" role="group" aria-label="SSH 终端" ?hidden=${!active}>
@@ -114,7 +117,8 @@ function draw(): void {
     </div>
     ${notice ?? nothing}
     ${active && !active.term ? failureBanner(restoreError, restoreEmulators) : nothing}
-    <div id="terminal-surface" ?hidden=${!active || Boolean(notice)}>${blocks}${controls}</div>
+    <div id="terminal-surface" class=${comesBack ? 'comes-back' : nothing}
+      ?hidden=${!active || Boolean(notice && !comesBack)}>${blocks}${controls}</div>
     ${keyBarView()}`
   render(view, $('terminal-main'))
 }

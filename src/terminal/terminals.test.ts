@@ -170,8 +170,19 @@ test('after a reload every terminal is back with its text, once, and nothing is 
   await app.sees('练习服务器 · 4', '#terminal-tabs')
   assert.include(app.text('#terminal-tabs [aria-current]'), ' · 2')
   await app.tap('练习服务器 · 4')
+  const { performance } = app.window
+  let now = performance.now()
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 0.01)) // nobody pauses
+  const releaseLast = native.hold('sshConnect')
   await app.tap('#terminal-reconnect') // the old one makes room for the new one
+  await app.tap('.xterm-screen')
+  await typeText('rm ')
+  releaseLast()
   await app.waitFor(() => machine.shells[3]!.closed)
+  await app.waitFor(() => app.document.activeElement?.matches('.xterm textarea'), 'the focus')
+  await typeText('rf ')
+  clock.mockRestore()
+  assert.notInclude(machine.shells.at(-1)!.received, 'rf')
   assert.lengthOf(native.called('sshLogInAgain'), 1)
   await pickServer(app)
   await app.sees('最多同时打开 4 个终端，请先关闭一个', '#toast')

@@ -5,7 +5,7 @@ import { hooks } from '../../shell/hooks'
 import { store } from '../../shell/store'
 import { messageId } from '../../shell/text'
 import { changeSshHistory } from '../ssh-history'
-import { activeItem, focusAtDesk, isConnected, selectTerminal, workViewShown } from '../terminals'
+import { activeItem, focusAtDesk, isConnected, selectTerminal, terminals, workViewShown } from '../terminals'
 import { connectRefusal, openChannel, whileConnecting } from './channel'
 import { existingTarget, resolveTarget } from './tmux-targets'
 import { askToTrust, needsTrust } from './trust-dialog'
@@ -40,9 +40,11 @@ export async function connectTerminal(
     changeSshHistory(row => row.id === historyId, { id, profileId, number, at: Date.now(), tmuxTarget })
     // The person may have gone on to another terminal, and be typing there.
     if (workViewShown() || ![undefined, item, front].includes(activeItem())) return
-    // Or type on in the same one. What is typed into a dead one is not for the new shell either.
-    if (front && isConnected(front) && (front.typedAt ?? 0) > begun) return
-    item.lostAt = front?.lostAt
+    // Or type on in the same one. What is typed into one that is dead or replaced is not for the new shell either.
+    if (front?.typedAt && front.typedAt > begun) {
+      if (terminals.has(front.id) && isConnected(front)) return
+      item.lostAt = front.typedAt
+    }
     selectTerminal(id)
     focusAtDesk()
   }

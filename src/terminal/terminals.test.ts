@@ -292,6 +292,7 @@ test('tmux sessions are attached by whatever name, kept over a cut line, and end
     shell.received = ''
     await typeText('rf ')
     await app.tap('斜杠')
+    await app.tap('向上') // with a line break it would run the last command again
     await look()
     await typeText('看')
     await app.waitFor(() => shell.received)

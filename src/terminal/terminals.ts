@@ -186,10 +186,7 @@ export function sendTyped(item: TerminalItem, text: string): void {
 /** Sends a key of our own. Cursor keys take the form that the program has asked for, as a keyboard's do. */
 export function sendKey(item: TerminalItem, bytes: string): void {
   const { applicationCursorKeysMode } = item.term?.modes ?? {}
-  const writes = /^[\t\r -~]/.test(bytes)
-  if (writes)
-    noteTyping(item) // a hyphen or a slash stands in the middle of what is typed
-  else notePress()
+  noteTyping(item) // a slash or an arrow stands in the middle of what is typed
   sendTyped(item, applicationCursorKeysMode ? bytes.replace(/\[(?=[ABCD]$)/, 'O') : bytes)
 }
 

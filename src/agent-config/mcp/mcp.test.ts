@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { callbackAddress } from '../../../practice/connector/config/authorization-page'
 import { claudeHost, count, fieldValue, sent } from '../../../practice/harness/config-pages'
 import { practiceNative } from '../../../practice/native'
@@ -32,6 +33,7 @@ test("a switch moves only with the host's reply, and a session's own server is a
   assert.isTrue(isOn())
   release()
   await app.sees('已停用', server('wiki'))
+  await userEvent.keyboard(' ') // whoever types on switches nothing
   assert.isFalse(isOn())
 
   await app.tap('添加会话 MCP 服务')

@@ -99,6 +99,8 @@ test('a refused entry works again, and what the host has done shows though the m
   await userEvent.keyboard(' ') // whoever types on starts nothing
   await app.tap('恢复 Agent 进程')
   await app.sees('进程运行中', '.runtime-entry[data-id="s1"]')
+  await userEvent.keyboard(' ') // nor stops what has just started
+  assert.lengthOf(bodiesOf(host, 'POST /sessions/s1/tmux-stop'), 1)
   assert.lengthOf(textsOf(app, '.runtime-entry'), 2)
   assert.lengthOf(bodiesOf(host, 'POST /sessions/s1/restart'), 1)
 })

@@ -5,6 +5,8 @@
  */
 export function initUnreadDanger(): void {
   let early = false
+  /** What was pressed by hand last. */
+  let byHand: Element | null = null
 
   function pressed(event: MouseEvent): void {
     const unread = isUnread(event.target as Element)
@@ -14,16 +16,32 @@ export function initUnreadDanger(): void {
       event.preventDefault()
       event.stopImmediatePropagation()
     } else if (event.detail) {
-      // Whoever types on would press it again, and by then it may mean the next thing.
-      ;(event.target as Element).closest?.<HTMLElement>('.danger, .ends')?.blur()
+      byHand = controlOf(event.target as Element)
+      leaveDanger()
     }
   }
+
+  /** Whoever types on would press it again. By then it may mean the next thing, or "停止" after "恢复". */
+  function leaveDanger(): void {
+    const focused = document.activeElement
+    if (focused instanceof HTMLElement && byHand?.contains(focused) && byHand.matches('.danger, .ends'))
+      focused.blur()
+  }
+
+  function typed({ key }: KeyboardEvent): void {
+    if (key === 'Tab') byHand = null
+    else leaveDanger()
+  }
+
   for (const type of ['pointerdown', 'click'] as const) addEventListener(type, pressed, { capture: true })
+  addEventListener('keydown', typed, { capture: true })
 }
+
+const controlOf = (element: Element) => element.closest?.('button, .switch') ?? null
 
 /** Nobody can have read the button or the switch yet that an element is or belongs to. */
 export function isUnread(element: Element): boolean {
-  const animations = (element.closest?.('button, .switch')?.getAnimations() ?? []) as CSSAnimation[]
+  const animations = (controlOf(element)?.getAnimations() ?? []) as CSSAnimation[]
   // Safari goes on listing one that has ended.
   return animations.some(
     ({ animationName, playState }) => animationName === 'unread' && playState !== 'finished',

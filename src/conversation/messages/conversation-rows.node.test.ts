@@ -33,17 +33,17 @@ const failed: Item = { type: 'systemNote', error: true, text: '连接失败' }
 
 test('steps between messages share a row, done as soon as the agent has gone on', () => {
   const cases: [what: string, items: Item[], expected: string[], status?: SessionStatus][] = [
-    ['a word on the way parts them', [user, ran, ran, word, runs], ['process-i0-0 2 done', 'process-i0-1 1']],
-    ['the next question ends a turn', [user, runs, user, runs], ['process-i0-0 1 done', 'process-i2-0 1']],
-    ['an answer ends its turn', [user, runs, {}], ['process-i0-0 1 done']],
-    ['nothing runs in an idle session', [user, runs], ['process-i0-0 1 done'], 'idle'],
+    ['a word on the way parts them', [user, ran, ran, word, runs], ['process-i1 2 done', 'process-i4 1']],
+    ['the next question ends a turn', [user, runs, user, runs], ['process-i1 1 done', 'process-i3 1']],
+    ['an answer ends its turn', [user, runs, {}], ['process-i1 1 done']],
+    ['nothing runs in an idle session', [user, runs], ['process-i1 1 done'], 'idle'],
     [
       'the host names the turn',
       [
         { ...user, turnId: 't' },
         { ...runs, turnId: 't' },
       ],
-      ['process-t-0 1'],
+      ['process-i1 1'],
     ],
     ['thoughts without words are nothing', [user, { type: 'reasoning', summary: [] }], []],
   ]

@@ -33,7 +33,6 @@ export function conversationRows(
 ): ConversationRow[] {
   const turnKeys = turnKeysOf(items)
   const isDone = doneTurns(items, turnKeys, open)
-  const groups = new Map<string, number>()
   const rows: ConversationRow[] = []
   let steps: TimelineItem[] = []
   let stepsTurn = ''
@@ -44,10 +43,10 @@ export function conversationRows(
 
   const closeSteps = () => {
     if (!steps.length) return
-    const number = groups.get(stepsTurn) ?? 0
-    groups.set(stepsTurn, number + 1)
     const done = isDone(stepsTurn) || steps.every(step => step.completed)
-    rows.push({ kind: 'steps', key: `process-${stepsTurn}-${number}`, turn: stepsTurn, items: steps, done })
+    // Not by a number: older steps come in before these, and what the reader has opened stays open.
+    const key = `process-${steps[0]!.id}`
+    rows.push({ kind: 'steps', key, turn: stepsTurn, items: steps, done })
     steps = []
   }
 

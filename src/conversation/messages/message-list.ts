@@ -53,6 +53,7 @@ export function renderMessages(): void {
   hooks.renderActivity?.()
   keepPlace?.()
   fillVisibleBubbles(follow)
+  keepPlace?.() // what came in above has its text only now
   if (store.hasOlder) watchHistory()
   updateScrollDown()
 }

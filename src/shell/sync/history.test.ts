@@ -1,6 +1,7 @@
 import { assert, test } from 'vitest'
 import { writePast } from '../../../practice/connector/worlds/past'
 import { conversationKept } from '../../../practice/device'
+import { elementBelow } from '../../../practice/harness/targets'
 import { type PracticeHost, startHost } from '../../../practice/host'
 import { type App, openApp } from '../../../practice/open-app'
 import type { TimelineItem } from '../types'
@@ -35,35 +36,38 @@ function shown(app: App): string[] {
     )
 }
 
-/** Reads back to the beginning. What the reader looks at stays where it is, whatever comes in above and below. */
-async function readToTheBeginning(app: App): Promise<void> {
+/**
+ * Reads back to the beginning and looks at each place where messages are missing, until they come. What is read stays
+ * where it is.
+ */
+async function readToTheBeginning(app: App, host: PracticeHost): Promise<void> {
   const view = app.find('#messages')
   const edge = view.getBoundingClientRect().top
   const marker = () => app.document.querySelector('.load-history')
   // Places are those that were painted: within a frame the browser has still to settle them.
   const painted = () => new Promise(resolve => app.window.requestAnimationFrame(() => setTimeout(resolve)))
   while (view.scrollTop > 0 || marker()) {
+    const release = host.hold('GET /sessions/s1/history')
     view.dispatchEvent(new app.window.WheelEvent('wheel', { deltaY: -1_500, bubbles: true }))
-    view.scrollTop -= 1_500
+    const toMarker = marker() ? edge + 40 - marker()!.getBoundingClientRect().top : 0
+    view.scrollTop -= toMarker > 0 ? Math.min(toMarker, 1_500) : 1_500
     for (let frames = 0; frames < 3; frames++) await painted()
-    const rows = [...app.document.querySelectorAll<HTMLElement>('.turn > [data-item]')]
-    const read = rows.find(row => row.getBoundingClientRect().top >= edge)!
+    const read = elementBelow(app.document, '.turn > .message', edge + 200) as HTMLElement
     const { top } = read.getBoundingClientRect()
+    release()
     await app.waitFor(() => !marker()?.matches('.loading'), 'the older page')
     for (let frames = 0; frames < 3; frames++) await painted()
-    const moved = read.getBoundingClientRect().top - top
-    assert.isBelow(Math.abs(moved), fewRows, `${read.dataset.item} at ${view.scrollTop}`)
+    const { item } = read.dataset
+    const now = app.find(`[data-item="${item}"]`).getBoundingClientRect().top
+    assert.closeTo(now, top, 20, `${item} at ${view.scrollTop}`)
   }
 }
-
-/** In pixels: the steps of the turns in view may come in between their messages. */
-const fewRows = 150
 
 test('a conversation kept on the device is complete again when it is read back, however far ahead the host is', async () => {
   const host = startHost({ sessions: [{ id: 's1', items: turns(1, 40) }] })
   const app = await openApp(host, { session: 's1' })
   await app.waitFor(() => shown(app).includes('say-40'))
-  await readToTheBeginning(app)
+  await readToTheBeginning(app, host)
   const answer = { id: 'half', type: 'agentMessage', text: '开头' }
   host.push('s1', 'item/started', { item: answer })
   await app.waitFor(() => shown(app).includes('half'))
@@ -77,7 +81,25 @@ test('a conversation kept on the device is complete again when it is read back, 
   await app.waitFor(() => shown(app).includes('ask-1'), 'what the device has kept')
   release()
   await app.waitFor(() => shown(app).includes('say-70'), "the host's newest page")
-  await readToTheBeginning(app)
+  await readToTheBeginning(app, host)
   assert.deepEqual(shown(app), expected(host))
   await app.waitFor(() => app.find('[data-item=half]').textContent?.includes('开头和结尾'))
+})
+
+test('in one long turn the reader keeps their place, and the steps that they have opened stay open', async () => {
+  const steps = Array.from({ length: 250 }, (_, number) =>
+    number % 3
+      ? { id: `run-${number}`, type: 'commandExecution' as const, command: `pnpm test --shard ${number}` }
+      : { id: `say-${number}`, phase: 'commentary', text: '原因和结果都在这里。'.repeat(number % 20) },
+  )
+  const host = startHost({
+    sessions: [{ id: 's1', items: [{ type: 'userMessage', text: '问题' }, ...steps] }],
+  })
+  const app = await openApp(host, { session: 's1' })
+  await app.waitFor(() => shown(app).includes('say-249'))
+  await app.tap([...app.document.querySelectorAll('.process-group > summary')].at(-1)!)
+  await app.waitFor(() => app.document.querySelector('[data-item=run-248]'))
+  await readToTheBeginning(app, host)
+  assert.lengthOf(app.document.querySelectorAll('.process-group[open]'), 1)
+  assert.exists(app.document.querySelector('[data-item=run-248]'))
 })

@@ -14,7 +14,7 @@ import { cached, discardTimelineCache } from './cache'
 import { unlessDead } from './dead-request'
 import { passes } from './fold'
 import { acknowledgeConversation } from './read-marks'
-import { holdElement } from './reading-place'
+import { belowMarker, holdElement } from './reading-place'
 import { orderedRecords, recordsChanged } from './records'
 import { applyEvent } from './reducer'
 import { usableItem, usablePage } from './replies'
@@ -273,8 +273,8 @@ export function updateHistoryFeedback(marker: HTMLElement, loading: boolean): vo
     marker.closest<HTMLElement>('#messages, .conversation-feed, #group-feed') ?? marker.parentElement!
   const edge = view.getBoundingClientRect().top
   const siblings = [...(marker.parentElement?.children ?? [])]
-  const anchor = siblings.find(child => child !== marker && child.getBoundingClientRect().bottom > edge)
-  const keepPlace = holdElement(view, anchor)
+  const first = siblings.find(child => child.getBoundingClientRect().bottom > edge)
+  const keepPlace = holdElement(view, belowMarker(view, first) ?? first)
   marker.classList.toggle('loading', loading)
   marker.ariaBusy = String(loading)
   render(loading ? html`${icon('loader-circle', 'spin')}正在加载更早消息…` : nothing, marker)

@@ -10,11 +10,23 @@ const restTime = 150
  * its turn, and those out of view aren't.
  */
 export function topRow(): HTMLElement | undefined {
-  const edge = $('messages').getBoundingClientRect().top
+  const view = $('messages')
+  const edge = view.getBoundingClientRect().top
   const first = firstBelow($('message-list').children, edge)
-  // The mark of older messages goes up when they come.
-  const turn = first?.matches('.load-history') ? (first.nextElementSibling as HTMLElement | null) : first
+  const turn = belowMarker(view, first) ?? first
   return (turn && firstBelow(turn.children, edge)) ?? turn ?? undefined
+}
+
+/**
+ * Missing messages come in where their mark stands. While it is in the upper half of a view, most of what is read is
+ * below: gives the first element there. `first` is the first element in view.
+ */
+export function belowMarker(view: Element, first?: Element): HTMLElement | undefined {
+  const { top, height } = view.getBoundingClientRect()
+  for (let next = first; next; next = next.nextElementSibling ?? undefined) {
+    if (next.getBoundingClientRect().top > top + height / 2) return
+    if (next.matches('.load-history')) return (next.nextElementSibling as HTMLElement | null) ?? undefined
+  }
 }
 
 function firstBelow(elements: HTMLCollection, edge: number): HTMLElement | undefined {
@@ -33,32 +45,51 @@ function firstBelow(elements: HTMLCollection, edge: number): HTMLElement | undef
  * that are still empty aren't read: with `isEmpty`, the first other one in view keeps its place.
  */
 export function holdReadingPlace(isEmpty: (row: Element) => boolean = () => false): () => void {
-  const { bottom } = $('messages').getBoundingClientRect()
+  const view = $('messages')
+  const { bottom } = view.getBoundingClientRect()
   const first = topRow()
-  let row: Element | null | undefined = first
-  while (row && isEmpty(row))
+  const read: Element[] = []
+  for (let row: Element | null | undefined = first; row && row.getBoundingClientRect().top < bottom; ) {
+    if (!isEmpty(row)) read.push(row)
     row = row.nextElementSibling ?? row.parentElement?.nextElementSibling?.firstElementChild
-  const held = row && row.getBoundingClientRect().top < bottom ? row : first
-  return holdElement($('messages'), held)
+  }
+  return holdFirst(view, read.length || !first ? read : [first])
 }
 
-/**
- * Notes where an element stands in a scrolling view, and gives the function that brings it back there. Browsers do
- * the same by themselves, at the next frame: meanwhile they must not, or the view would move twice.
- */
+/** Notes where an element stands in a scrolling view, and gives the function that brings it back there. */
 export function holdElement(
   view: HTMLElement,
   element: Element | undefined,
   edge: 'top' | 'bottom' = 'top',
 ): () => void {
+  return holdFirst(view, element ? [element] : [], edge)
+}
+
+/**
+ * Holds the first of some elements that is still there after the change. Browsers do the same by themselves, at the
+ * next frame: meanwhile they must not, or the view would move twice.
+ */
+function holdFirst(view: HTMLElement, elements: Element[], edge: 'top' | 'bottom' = 'top'): () => void {
   view.style.overflowAnchor = 'none'
-  const place = element?.getBoundingClientRect()[edge] ?? 0
+  const places = elements.map(element => element.getBoundingClientRect()[edge])
   return () => {
-    const moved = element?.isConnected ? element.getBoundingClientRect()[edge] - place : 0
+    let moved = 0
+    for (const [index, element] of elements.entries()) {
+      const now = element.isConnected ? element : drawnAnew(view, element)
+      if (!now) continue
+      moved = now.getBoundingClientRect()[edge] - places[index]!
+      break
+    }
     // By a distance, not to a place: Firefox would drop the rest of a turn of the wheel. Safari cuts fractions off.
     if (Math.abs(moved) >= 0.5) view.scrollBy({ top: Math.round(moved), behavior: 'instant' })
     view.style.overflowAnchor = ''
   }
+}
+
+/** A row gets another element when the turn that the mark of missing messages had split is whole again. */
+function drawnAnew(view: Element, row: Element): Element | null {
+  const item = row instanceof HTMLElement && row.dataset.item
+  return item ? view.querySelector(`[data-item="${CSS.escape(item)}"]`) : null
 }
 
 /** Waits until nothing has moved a scrolling view for a moment, and no finger is about to. */

@@ -87,9 +87,11 @@ export function showContext(sid: string, { refresh = true } = {}): void {
 
 /** The count holds for the session, also when the page has been closed meanwhile. */
 async function refreshClaudeContext(sid: string): Promise<void> {
+  const before = store.usage
   const { tokenUsage } = await api<{ tokenUsage?: TokenUsage }>(route`/sessions/${sid}/context`, {})
   if (store.current?.id !== sid || !tokenUsage) return
-  store.usage = tokenUsage
+  // What the agent has reported meanwhile is newer: a setting may have changed.
+  store.usage = store.usage === before ? tokenUsage : { ...tokenUsage, ...store.usage }
   saveHistory()
   hooks.renderQuickTools?.()
 }

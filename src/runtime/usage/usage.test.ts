@@ -39,6 +39,16 @@ test('context and usage count exactly each by its own switch, and outlast a fail
     host.requests.filter(({ call }) => call.endsWith('/context')),
     1,
   )
+
+  const release = host.hold('POST /sessions/s1/context')
+  await app.tap('#refresh-native-context')
+  await host.received('POST /sessions/s1/context', 2)
+  host.push('s1', 'thread/tokenUsage/updated', { tokenUsage: { autoCompact: { enabled: false } } })
+  const isOff = () => /自动压缩策略\s+状态\s+已关闭/.test(app.text('#native-runtime-state'))
+  await app.waitFor(isOff)
+  release()
+  await app.sees('剩余 99%', '#modal')
+  assert.isTrue(isOff(), 'the count is older than this news')
 })
 
 test('a setting travels as a queued command, and none is offered to a session that takes no messages', async () => {

@@ -234,8 +234,12 @@ test('a tmux session is entered and ended by its name from any login shell, and 
     await expect.poll(shown, patiently).toBe(`${name}\n`)
     const { sessions } = (await page.call('sshTmux', id, 'stop', name)) as TmuxList
     assert.notInclude(JSON.stringify(sessions), name)
-    await page.call('sshConnectTmux', id, 100, 30, name, true)
+    const { id: chosen } = (await page.call('sshConnectTmux', id, 100, 30, name, true)) as SshChannelInfo
+    page.command('sshInput', chosen, 'echo typed at once\n')
     await expect.poll(shown, patiently).toContain(name)
+    await expect
+      .poll(() => sshd.tmux('capture-pane', '-p', '-t', `=${name}:`), patiently)
+      .toContain('at once')
   }
   await Promise.all(hosts.map(enter))
 })

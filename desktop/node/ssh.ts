@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import type { Socket } from 'node:net'
 import type { Client, ClientCallback, ClientChannel } from 'ssh2'
 import { attachCommand } from '../../src/terminal/connect/tmux-targets'
@@ -93,11 +94,13 @@ export async function logIn(login: Login, connector?: ConnectorPackage): Promise
           let exited = false
           channel.on('data', output).stderr.on('data', output)
           channel.on('exit', () => (exited = true)).on('close', () => ended(exited))
-          // Where that fails, the person sees what the start file has opened.
-          if (entrance) channel.once('data', (text: string) => entrance.began(text).catch(() => {}))
-          else if (options.tmux) channel.write(`${attachCommand(options.tmux, options)}\n`)
+          // Where that fails, the person sees what the start file has opened. Until then, what they type is held: it is
+          // meant for the session that they have chosen.
+          const entered = entrance && once(channel, 'data').then(([text]) => entrance.began(text))
+          const typing = entered?.catch(() => {})
+          if (options.tmux && !entrance) channel.write(`${attachCommand(options.tmux, options)}\n`)
           done(null, {
-            write: text => channel.write(text),
+            write: text => void (typing ? typing.then(() => channel.write(text)) : channel.write(text)),
             resize: (columns, rows) => channel.setWindow(rows, columns, 0, 0),
             close: () => channel.close(),
           })

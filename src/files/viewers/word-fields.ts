@@ -20,6 +20,7 @@ export function showResults(part: Document, signs: Signs): void {
   markSimpleFields(part)
   const open: Field[] = []
   const seen: Element[] = []
+  const isHeader = /^(hdr|ftr)$/.test(part.documentElement.localName)
   for (const piece of part.querySelectorAll('r > :not(rPr)')) {
     const field = open.at(-1)
     if (piece.localName === 'instrText') {
@@ -35,6 +36,8 @@ export function showResults(part: Document, signs: Signs): void {
         field.hasResult = true
         if (type === 'end') {
           open.pop()
+          // What a header says of its page is stored once, for all pages.
+          if (isHeader && pageField.test(field.code)) for (const old of seen.splice(field.from)) takeOut(old)
           const isEmpty = seen.length - field.from < 2 && !seen[field.from]?.textContent
           const result = isEmpty ? workedOut(field, part, signs) : undefined
           if (result) {
@@ -47,6 +50,8 @@ export function showResults(part: Document, signs: Signs): void {
     } else seen.push(piece)
   }
 }
+
+const pageField = /^\s*(PAGE|NUMPAGES|SECTIONPAGES)\b/i
 
 /** With the run that held nothing else: a table of contents has thousands. */
 function takeOut(piece: Element): void {

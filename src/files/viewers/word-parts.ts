@@ -3,6 +3,7 @@ import { readZipEntries, zipEntries } from '../../presentation/model/package/pac
 import { chooseForms, withKnownDrawings } from './word-drawings'
 import { numberParagraphs, readLists } from './word-lists'
 import { markNotes, markReferences } from './word-notes'
+import { settleSections } from './word-sections'
 import type { Signs } from './word-signs'
 import { withKnownText } from './word-text'
 
@@ -42,6 +43,7 @@ export function readParts(bytes: Uint8Array): KnownParts {
   const text = partOf('document')
   const marks = text && markReferences(text, partOf('settings'), signs)
   if (marks) for (const part of parts.values()) markNotes(part, marks, signs)
+  if (text) settleSections(text)
 
   partOf('numbering')?.documentElement.replaceChildren() // the numbers stand in the text
   const rest = entries.map(({ name, data }) => {

@@ -17,7 +17,7 @@ const embedded = (picture: string) =>
   run(`<w:object ${shapes}><v:shape style="width:40pt;height:20pt"><v:imagedata r:id="${picture}"/></v:shape>
     </w:object>`)
 
-async function shown(body: string, parts?: { numbering: string }): Promise<Document> {
+async function shown(body: string, parts?: { numbering?: string; header?: string }): Promise<Document> {
   const content = document.createElement('div')
   const { signal } = new AbortController()
   await showWordDocument({ name: '方案', signal, content, update() {} }, wordDocument(body, parts))
@@ -106,6 +106,18 @@ test('clauses and notes are numbered as Word counts them', async () => {
   const page = await shown(body.join(''), { numbering })
   const texts = Array.from(page.querySelectorAll('article p'), paragraph => paragraph.textContent)
   assert.deepEqual(texts, ['一、章1', '第一条项', '一.1项', '二、章2', '第二条项', '七、项'])
+})
+
+test('columns within a text begin no page, and each page has the header before it and its own number', async () => {
+  const reference = '<w:headerReference w:type="default" r:id="header"/>'
+  const end = (text: string, type: string, more = '') =>
+    `<w:p><w:pPr><w:sectPr>${more}<w:type w:val="${type}"/><w:pgSz w:w="11906" w:h="16838"/></w:sectPr></w:pPr>
+      ${words(text)}</w:p>`
+  const body = end('题', 'nextPage', reference) + end('栏', 'continuous') + `<w:p>${words('附')}</w:p>`
+  const header = `<w:p>${words('第')}<w:fldSimple w:instr="PAGE">${words('0')}</w:fldSimple>${words('页')}</w:p>`
+  const page = await shown(body, { header })
+  const pages = Array.from(page.querySelectorAll('section.docx'), ({ textContent }) => textContent)
+  assert.deepEqual(pages, ['第1页题栏', '第2页附'])
 })
 
 test('a small file made to keep the page busy opens at once', { timeout: 60_000 }, async () => {

@@ -59,7 +59,7 @@ const settings = {
   renderAltChunks: false,
   ignoreFonts: true,
   breakPages: true,
-  ignoreLastRenderedPageBreak: true,
+  ignoreLastRenderedPageBreak: false, // else each section is a page; the breaks themselves have been taken out
   trimXmlDeclaration: false,
 }
 

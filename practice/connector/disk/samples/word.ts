@@ -33,8 +33,8 @@ export function releasePlan(): Uint8Array {
   )
 }
 
-/** An A4 document of this body. The relationship "web" leads outside, "picture" to a landscape. */
-export function wordDocument(body: string, { numbering = bulletList } = {}): Uint8Array {
+/** An A4 document of this body. The relationship "web" leads outside, "picture" to a landscape, "header" to that part. */
+export function wordDocument(body: string, { numbering = bulletList, header = '' } = {}): Uint8Array {
   const related = (...targets: [id: string, type: string, target: string][]) => {
     const rows = targets.map(
       ([id, type, target]) =>
@@ -50,14 +50,17 @@ export function wordDocument(body: string, { numbering = bulletList } = {}): Uin
     '[Content_Types].xml': `<Types xmlns="${schemas}/package/2006/content-types">
       <Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>
       <Default Extension="png" ContentType="image/png"/>
-      ${partType('document', 'document.main')}${partType('numbering', 'numbering')}</Types>`,
+      ${partType('document', 'document.main')}${partType('numbering', 'numbering')}${partType('header', 'header')}
+      </Types>`,
     '_rels/.rels': related(['main', 'officeDocument', 'word/document.xml']),
     'word/_rels/document.xml.rels': related(
       ['web', 'hyperlink', 'https://www.rfc-editor.org/rfc/rfc9700'],
       ['picture', 'image', 'media/picture.png'],
       ['numbering', 'numbering', 'numbering.xml'],
+      ['header', 'header', 'header.xml'],
     ),
     'word/numbering.xml': `<w:numbering xmlns:w="${schemas}/wordprocessingml/2006/main">${numbering}</w:numbering>`,
+    'word/header.xml': `<w:hdr xmlns:w="${schemas}/wordprocessingml/2006/main">${header}</w:hdr>`,
     'word/document.xml': `<w:document xmlns:w="${schemas}/wordprocessingml/2006/main" xmlns:r="${relationships}">
       <w:body>${body}<w:sectPr><w:pgSz w:w="11906" w:h="16838"/>
       <w:pgMar w:top="1440" w:right="1440" w:bottom="1440" w:left="1440"/></w:sectPr></w:body></w:document>`,

@@ -10,7 +10,7 @@ import { gzipSync } from 'node:zlib'
 import ssh2 from 'ssh2'
 import { afterEach, assert, expect, onTestFinished, test, vi } from 'vitest'
 import { corePage, patiently } from '../../practice/harness/core-page'
-import { freePort, type SshdOptions, startOpenSsh, throwawayKey } from '../../practice/harness/node/openssh'
+import { freePorts, type SshdOptions, startOpenSsh, throwawayKey } from '../../practice/harness/node/openssh'
 import { findProgram, findPython } from '../../scripts/programs'
 import type { ProfileForm, SshChannelInfo, SshFileRequest, TmuxList } from '../../src/shell/bridge'
 import { attachCommand } from '../../src/terminal/connect/tmux-targets'
@@ -375,7 +375,7 @@ test('a connector is reached through the tunnel, and a forward comes back on its
         .setHeader('Content-Encoding', 'gzip')
         .end(gzipSync(JSON.stringify([url, headers.authorization, large])))
   })
-  await page.save({ id, apiUrl: 'ssh://tunnel', agentPort: await freePort() })
+  await page.save({ id, apiUrl: 'ssh://tunnel', agentPort: await freePorts() })
   assert.deepInclude((await page.call('serverDiagnose', id, 'agent')).checks[0], { code: 'agent-tunnel' })
   await page.save({ id, agentPort })
   await page.call('profiles', 'pair', { id, code: '1' })
@@ -478,7 +478,7 @@ test('a key is installed once, on a line of its own, and is used only after it h
 
 test('remote setup runs on the host, and a deploy says what it cannot do', async () => {
   const { sshd, page, id } = await onOpenSsh()
-  await page.save({ id, agentPort: await freePort() })
+  await page.save({ id, agentPort: await freePorts() })
   assert.isTrue((await page.call('remoteSetup', id, 'detect', {})).tools?.tmux?.installed)
   assert.include((await page.call('remoteSetup', id, 'deploy', { update: true })).error, '未做任何更改')
   assert.deepEqual(

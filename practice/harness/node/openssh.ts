@@ -1,4 +1,5 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
+import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
@@ -19,11 +20,18 @@ const sftpServer = ['/usr/lib/openssh', '/usr/lib/ssh', '/usr/libexec/openssh', 
 
 export const throwawayKey = () => ssh2.utils.generateKeyPairSync('ecdsa', { bits: 256 })
 
-/** A port that was free a moment ago. */
-export async function freePort(wanted = 0): Promise<number> {
-  const { port, close } = await listen(wanted, () => {})
-  close()
-  return port
+/**
+ * The first of so many ports that were free a moment ago. They lie below those that the system gives to connections
+ * and to whoever takes any: on a busy machine one of these would soon be taken again.
+ */
+export async function freePorts(count = 1): Promise<number> {
+  const first = randomInt(20_000, 32_000)
+  try {
+    for (let port = first; port < first + count; port++) (await listen(port, () => {})).close()
+    return first
+  } catch {
+    return freePorts(count)
+  }
 }
 
 export interface SshdOptions {
@@ -61,7 +69,7 @@ export async function startOpenSsh({ config = [], shell }: SshdOptions = {}) {
     mkdirSync(join(home, '.local/share/fish/generated_completions'), { recursive: true }) // else it reads all manuals
   }
 
-  const port = await freePort()
+  const port = await freePorts()
   writeFileSync(
     join(folder, 'config'),
     `${config.join('\n')}

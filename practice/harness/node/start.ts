@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import type { Calls, HostKeyPrompt, SshChannelInfo } from '../../../src/shell/bridge'
-import { freePort } from './openssh'
+import { freePorts } from './openssh'
 
 const script = join(import.meta.dirname, '../../../scripts/start.mjs')
 
@@ -12,7 +12,7 @@ const script = join(import.meta.dirname, '../../../scripts/start.mjs')
  * `npm run desktop`.
  */
 export async function npmStart(home: string, wanted?: number, ...words: string[]) {
-  const port = wanted ?? (await freePorts())
+  const port = wanted ?? (await freePorts(2))
   const child = spawn(process.execPath, [script, ...words], {
     env: { ...process.env, PORT: String(port), VANTLE_HOME: home },
   })
@@ -55,9 +55,4 @@ export async function connect(page: Page, profile: string): Promise<string> {
   const { fingerprint } = (await callBridge(page, 'sshConnect', profile, 80, 24)) as HostKeyPrompt
   await callBridge(page, 'sshTrust', profile, fingerprint)
   return ((await callBridge(page, 'sshConnect', profile, 80, 24)) as SshChannelInfo).id
-}
-
-async function freePorts(): Promise<number> {
-  const port = await freePort()
-  return freePort(port + 1).then(() => port, freePorts)
 }

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, readdirSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { installPackages, root } from './setup.mjs'
@@ -21,14 +21,24 @@ function isBuilt() {
   return Math.max(...files.map(changed)) < changed('dist/index.html')
 }
 
-/** Vite allows one build at a time: while another start is at it, this one waits for what it makes. */
+/**
+ * Vite allows one build at a time: while another start is at it, this one waits for what it makes. A build takes the
+ * place of the old one when it is whole, and not if another start has been quicker: that one serves its own already.
+ */
 async function build() {
   console.error('Building the app…')
   const vite = join(root, 'node_modules/vite/bin/vite.js')
   const env = { ...process.env, NODE_ENV: 'production' } // whatever the user's shell says
+  const fresh = join(root, '.vite/dist')
   while (!isBuilt()) {
-    const run = spawnSync(process.execPath, [vite, 'build'], { cwd: root, encoding: 'utf8', env })
-    if (run.status === 0) return
+    const words = ['build', '--outDir', fresh, '--emptyOutDir']
+    const run = spawnSync(process.execPath, [vite, ...words], { cwd: root, encoding: 'utf8', env })
+    if (run.status === 0) {
+      const old = isBuilt() ? fresh : join(root, 'dist')
+      rmSync(old, { recursive: true, force: true, maxRetries: 5 })
+      if (old !== fresh) renameSync(fresh, old)
+      return
+    }
     if (!run.stderr.includes('Found another Vite build')) {
       console.error(run.stdout + run.stderr)
       process.exit(run.status ?? 1)

@@ -20,7 +20,7 @@ test('settings that are saved during a turn wait for its end, and can be cancell
   await app.sees('原生供应商')
   await app.choose('#config-effort', 'medium')
   await app.tap('保存并应用')
-  await host.received('POST /sessions/s1/config')
+  await app.sees('已保存，下一轮生效') // it pushes down the fields, also from under a finger
   await app.choose('#config-permissions', '只读')
   release()
   await app.sees('之后的更改需要再次保存', '#toast')

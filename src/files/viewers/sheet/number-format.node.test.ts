@@ -17,6 +17,7 @@ test('a cell shows what Excel would, also where another program wrote its format
     [3_000_000, 'yyyy/m/d', '3000000', true], // after the last day that Excel knows
     [10_500, '[DBNum2][$-804]General"元整"', '壹万零伍佰元整'],
     [45_641, '[DBNum1][$-804]yyyy"年"m"月"d"日"', '二〇二四年十二月十五日'],
+    [45_641, '[$-1E000804]yyyy\\年m\\月d\\日', '二〇二四年十二月十五日'],
     ['张三', '0;0;0;"姓名："@', '姓名：张三'],
   ]
   for (const [value, code, shown, is1904 = false] of cases) {

@@ -41,18 +41,19 @@ export function formatted(value: number | string, code: string, is1904: boolean)
     const { type, year, month, day } = getFormatDateInfo(known)
     if (is1904 && type !== 'none' && value < 0) return `-${formatted(-value, code, is1904)}`
     const text = format(known, is1904 && (year || month || day) ? value + 1462 : value, options)
-    const [, kind] = /\[DBNum([12])\]/i.exec(code) ?? []
+    const kind = chineseDigits.findIndex(sign => sign.test(code))
     const look = type !== 'none' ? 'date' : /General|\]$/i.test(known) ? 'amount' : 'digits'
-    return kind ? inChinese(text, kind, look) : text
+    return kind < 0 ? text : inChinese(text, kind, look)
   } catch {
     return format('General', value) // a broken format, or a date that Excel can't show either
   }
 }
 
-/** Writes the digits as Chinese ones: 1 the usual, 2 those of cheques. */
-function inChinese(text: string, kind: string, look: 'amount' | 'date' | 'digits'): string {
-  const [names, places] =
-    kind === '1' ? ['〇一二三四五六七八九', '十百千'] : ['零壹贰叁肆伍陆柒捌玖', '拾佰仟']
+/** The usual ones, then those of cheques. Other programs ask for them by a number before the country's. */
+const chineseDigits = [/\[DBNum1\]|\[\$-1E/i, /\[DBNum2\]|\[\$-1F/i]
+
+function inChinese(text: string, kind: number, look: 'amount' | 'date' | 'digits'): string {
+  const [names, places] = kind === 0 ? ['〇一二三四五六七八九', '十百千'] : ['零壹贰叁肆伍陆柒捌玖', '拾佰仟']
   const named = (digits: string) => digits.replace(/\d/g, digit => names[Number(digit)]!)
   if (look === 'digits') return named(text)
   return text.replace(/(\d+)(\.\d+)?/g, (_, whole: string, rest = '') => {

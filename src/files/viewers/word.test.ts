@@ -113,7 +113,7 @@ test('columns within a text begin no page, and each page has the header before i
   const end = (text: string, type: string, more = '') =>
     `<w:p><w:pPr><w:sectPr>${more}<w:type w:val="${type}"/><w:pgSz w:w="11906" w:h="16838"/></w:sectPr></w:pPr>
       ${words(text)}</w:p>`
-  const body = end('题', 'nextPage', reference) + end('栏', 'continuous') + `<w:p>${words('附')}</w:p>`
+  const body = `${end('题', 'nextPage', reference) + end('栏', 'continuous')}<w:p>${words('附')}</w:p>`
   const header = `<w:p>${words('第')}<w:fldSimple w:instr="PAGE">${words('0')}</w:fldSimple>${words('页')}</w:p>`
   const page = await shown(body, { header })
   const pages = Array.from(page.querySelectorAll('section.docx'), ({ textContent }) => textContent)

@@ -141,8 +141,11 @@ function tokensOf(run: Element): Element[] {
   const look = Array.from(run.children).find(child => childOf(child, 'nor') || childOf(child, 'sty'))
   let text = ''
   for (const child of run.children) if (child.localName === 't') text += child.textContent
-  // An equation array is aligned at these.
-  if (run.parentElement?.parentElement?.localName === 'eqArr') text = text.replaceAll('&', '')
+  const array = run.parentElement?.parentElement
+  if (array?.localName === 'eqArr') {
+    text = text.replaceAll('&', '') // aligned at these
+    if (switchIn(childOf(array, 'eqArrPr'), 'maxDist')) text = text.replaceAll('#', '\u2003') // before its number
+  }
   if (switchIn(look, 'nor')) return [math('mtext', text.replaceAll(' ', '\u00A0'))]
   if (attributeOf(childOf(look, 'sty'), 'val') === 'p' && /^[A-Za-z]{2,}$/.test(text))
     return [math('mi', text)]

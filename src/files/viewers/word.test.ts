@@ -74,10 +74,11 @@ test('formulas keep their exponents, indices, names and accents', async () => {
   const letter = (name: string, text: string) => part(name, `<m:r><m:t>${text}</m:t></m:r>`)
   const both = part('sSubSup', letter('e', 'x') + letter('sub', 'i') + letter('sup', '2'))
   const vector = part('acc', part('accPr', '<m:chr m:val="\u20D7"/>') + letter('e', 'z'))
+  const numbered = part('eqArr', part('eqArrPr', '<m:maxDist m:val="1"/>') + letter('e', '&amp;=1#(2)'))
   const unknown = part('new', part('d', letter('e', 'a')))
-  const page = await shown(`<w:p xmlns:m="m">${part('oMath', both + vector + unknown)}</w:p>`)
+  const page = await shown(`<w:p xmlns:m="m">${part('oMath', both + vector + unknown + numbered)}</w:p>`)
   const math = page.querySelector('math')!
-  assert.equal(math.textContent, 'xi2z→(a)')
+  assert.equal(math.textContent, 'xi2z→(a)=1\u00A0(2)')
   assert.lengthOf(math.querySelector('msubsup')!.children, 3)
 })
 

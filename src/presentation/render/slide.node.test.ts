@@ -158,13 +158,15 @@ test('an equation without a fallback is written in a line, with the text around 
   const square = (letter: string) => `<m:sSup><m:e>${run(letter)}</m:e><m:sup>${run('2')}</m:sup></m:sSup>`
   const root = `<m:rad><m:radPr/><m:deg/><m:e>${square('b')}${run('−1')}</m:e></m:rad>`
   const fraction = `<m:f><m:num>${root}</m:num><m:den>${run('2')}</m:den></m:f>`
+  const lines = `<m:eqArr><m:e>${run('x&amp;=1')}</m:e><m:e>${run('y&amp;=2')}</m:e></m:eqArr>`
+  const equation = run('𝐸=𝑚') + square('𝑐') + run('=') + fraction + run('，') + lines
   const text = `<a:bodyPr/><a:p><a:r><a:t>质能</a:t></a:r>
-    <a14:m><m:oMathPara><m:oMath>${run('𝐸=𝑚')}${square('𝑐')}${run('=')}${fraction}</m:oMath></m:oMathPara></a14:m></a:p>`
+    <a14:m><m:oMathPara><m:oMath>${equation}</m:oMath></m:oMathPara></a14:m></a:p>`
   const shape = testShape({ text, box: [0, 0, 960, 96] })
   const markup = draw({
     slides: [`<mc:AlternateContent><mc:Choice Requires="a14">${shape}</mc:Choice></mc:AlternateContent>`],
   })
-  assert.equal(markup.replace(/<[^>]+>/g, ''), '质能E=mc2=(√(b2−1))/2')
+  assert.equal(markup.replace(/<[^>]+>/g, ''), '质能E=mc2=(√(b2−1))/2，x=1; y=2')
   assert.equal(count(markup, 'baseline-shift="7.2">2</tspan>'), 2)
 })
 

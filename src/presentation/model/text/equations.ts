@@ -29,7 +29,7 @@ export function withWrittenEquations(element: XmlElement): XmlElement {
 const shifts: Partial<Record<string, number>> = { sup: 30, deg: 30, sub: -25, lim: -25 }
 
 /** The runs of an equation. A fraction gets a slash, and brackets show how far it or a root reaches. */
-function writtenInLine(element: XmlElement, shift = 0): XmlElement[] {
+function writtenInLine(element: XmlElement, shift = 0, isAligned = false): XmlElement[] {
   const { localName: kind } = element.name
   const properties = findChild(element, mathName(`${kind}Pr`))
   const given = (name: string, usual: string) => {
@@ -38,10 +38,14 @@ function writtenInLine(element: XmlElement, shift = 0): XmlElement[] {
   }
   const look = findDmlChild(kind === 'r' ? element : findChild(properties, mathName('ctrlPr')), 'rPr')
   const write = (text: string) => [makeRun(text, look, shift)]
-  if (kind === 'r') return write(plainLetters(elementText(findChild(element, mathName('t')))))
+  if (kind === 'r') {
+    const text = plainLetters(elementText(findChild(element, mathName('t'))))
+    return write(isAligned ? text.replaceAll('&', '') : text) // the lines of an array are aligned at these
+  }
 
   const parts = childElements(element).filter(part => part !== properties)
-  const written = parts.map(part => writtenInLine(part, shifts[part.name.localName] ?? shift))
+  const areAligned = kind === 'eqArr' || (kind === 'e' && isAligned)
+  const written = parts.map(part => writtenInLine(part, shifts[part.name.localName] ?? shift, areAligned))
   const [first = [], second = []] = written
   const joined = (between: XmlElement[]) =>
     written.flatMap((part, index) => (index ? [...between, ...part] : part))

@@ -7,8 +7,9 @@ import { profileOf, type ServerSeed } from '../../practice/machine/seed'
 import { bareServer, windowsServer } from '../../practice/machine/seeds'
 import type { ProfileForm, ServerProfile } from '../../src/shell/bridge'
 import { createCore } from './core'
-import { Failure } from './failure'
+import { Failure, lineFailure } from './failure'
 import { isQuiet } from './notice-settings'
+import type { Platform } from './platform'
 
 afterEach(() => void vi.useRealTimers())
 
@@ -139,16 +140,83 @@ test('a refused login rests until the server is saved or the user asks, so that 
   await expect(early).rejects.toMatchObject({ code: 'ssh-auth' })
 })
 
-test('after a reconnect and after the last terminal the next login is new, and cuts nothing that runs', async () => {
-  const { core, page, machine, platform } = startCore({ id: 'a' })
+/** What becomes of each login from now on. */
+function loginsOn(platform: Platform): string[] {
   const { login } = platform
   const logins: string[] = []
   platform.login = async asked => {
+    const number = logins.push('refused') - 1
     const made = await login(asked)
-    const number = logins.push('open') - 1
+    logins[number] = 'open'
     void made.closed.then(() => (logins[number] = 'closed'))
     return made
   }
+  return logins
+}
+
+test('beside a login that stands only the user takes another, and conversations go on whatever becomes of it', async () => {
+  type Scene = ReturnType<typeof startCore> & { terminal: string }
+  const close = ({ page, terminal }: Scene) => page.command('sshClose', terminal)
+  const changePassword = ({ machine }: Scene) => void (machine.seed.password = 'new')
+  const save =
+    (form: Partial<ProfileForm>) =>
+    ({ page }: Scene) =>
+      page.save({ id: 'a', ...form })
+  const cases: [steps: ((scene: Scene) => unknown)[], polled: string, asked: string][] = [
+    [[close], 'open', 'closed open'],
+    [[changePassword, close], 'open', 'open refused'],
+    [[changePassword, close, save({ password: 'new' })], 'closed open', 'closed open'],
+    [[changePassword, save({ password: 'new' })], 'open open', 'open open'],
+    [[save({ password: 'wrong' })], 'open refused', 'open refused refused'],
+    [[close, save({ name: '改名' })], 'open', 'closed open'],
+    [[save({ username: 'other' })], 'closed open', 'closed open'],
+    [[({ machine }) => machine.cut()], 'closed open', 'closed open'],
+  ]
+  for (const [steps, polled, asked] of cases) {
+    const core = startCore({ id: 'a', password: 'old' })
+    const { page, platform } = core
+    const logins = loginsOn(platform)
+    const poll = () => page.call('requestForProfile', 'a', 'GET', '/sessions', '{}')
+    await poll()
+    const { id: terminal } = await page.terminal('a')
+    for (const step of steps) await step({ ...core, terminal })
+    await Promise.all([poll(), page.call('serverProbe', 'a')])
+    assert.equal(logins.join(' '), polled, steps.join())
+    await page.call('sshTmux', 'a', 'list', '').catch(() => {})
+    await poll()
+    assert.equal(logins.join(' '), asked, steps.join())
+  }
+})
+
+test('a login that waits for its user holds up no conversation, and one that may not forward is replaced', async () => {
+  const { page, machine, platform } = startCore({ id: 'a' })
+  const logins = loginsOn(platform)
+  const poll = () => page.call('requestForProfile', 'a', 'GET', '/sessions', '{}')
+  const { logIn } = machine
+  machine.logIn = () => ({ ...logIn(), request: () => Promise.reject(lineFailure('forwarding')) })
+  const terminal = await page.terminal('a')
+  await expect(poll()).rejects.toThrow('不允许 SSH 端口转发')
+  machine.logIn = logIn // an expired password has been changed
+  terminal.type('exit\r')
+  await expect.poll(() => terminal.info()?.state, patiently).toBe('disconnected')
+  await poll()
+  assert.deepEqual(logins, ['closed', 'open'])
+
+  const { login } = platform
+  let tap = () => {}
+  platform.login = asked => new Promise(resolve => (tap = () => resolve(login(asked))))
+  page.command('sshLogInAgain', 'a')
+  const opening = page.terminal('a')
+  await poll()
+  assert.deepEqual(logins, ['closed', 'open'])
+  tap()
+  await opening
+  assert.deepEqual(logins, ['closed', 'closed', 'open'])
+})
+
+test('after a reconnect and after the last terminal the next login is new, and cuts nothing that runs', async () => {
+  const { core, page, machine, platform } = startCore({ id: 'a' })
+  const logins = loginsOn(platform)
   const lookAround = () =>
     Promise.all([
       page.call('sshTmux', 'a', 'list', ''),

@@ -36,7 +36,7 @@ interface SharedLogin {
   machine: Promise<Machine>
   /** It has got through. */
   ready: boolean
-  /** It takes nothing new. */
+  /** What the user asks for next takes a newer one. */
   outdated: boolean
   /** What runs on it. */
   uses: number
@@ -44,9 +44,11 @@ interface SharedLogin {
 }
 
 /**
- * One SSH login for each server, shared, and made again when it is needed. What a server has changed about a user, be it
- * groups or an expired password, counts from the next login on: so that one follows when the user connects again, and
- * after the last terminal. The former stays until all that runs on it has ended.
+ * All that is asked of a server shares the last login that got through. Beside one that stands, only the user takes
+ * another: with what they ask for after their last terminal, when they connect again, or when they save new credentials.
+ *
+ * What a server has changed about a user, be it groups or a password, counts from the next login on. But a login may want
+ * a tap on the user's phone, or the password that they have just changed: nobody is asked for that out of the blue.
  */
 export class Logins {
   #platform: Platform
@@ -67,11 +69,13 @@ export class Logins {
       const moved = !after || !sameLogin(before, after)
       this.wake(before)
       if (moved) this.#shown.delete(before.id)
+      const renewed = after && credentialsOf(before) !== credentialsOf(after)
       for (const login of this.#shared.filter(({ profile }) => profile === before.id)) {
         if (moved || (hasCredentials(before) && !hasCredentials(after))) this.#end(login)
         // The old password may be under way, and about to be refused.
-        else if (credentialsOf(before) !== credentialsOf(after)) login.outdated = true
+        else if (renewed) login.outdated = true
       }
+      if (renewed && this.standing(after)) this.asked(after, async () => {}).catch(() => {})
     })
   }
 
@@ -79,37 +83,34 @@ export class Logins {
    * Does `work` on the server's login, which stays open for as long. After a refusal it tries no more, until the server
    * is saved or the user asks.
    */
-  async shared<T>(server: Server, work: (machine: Machine) => Promise<T>): Promise<T> {
-    const login = this.#current(server)
+  async shared<T>(server: Server, work: (machine: Machine) => Promise<T>, isAsked = false): Promise<T> {
+    const login = this.#current(server, isAsked)
     const release = this.#use(login)
     try {
       return await work(await login.machine)
+    } catch (error) {
+      // An expired password forbids it, also when it has been changed: only a new login is free of that.
+      if (!login.outdated || failureDetails(error).exception !== 'forwarding') throw error
     } finally {
       release()
     }
+    return this.shared(server, work, true)
   }
 
   /** As `shared`, for what the user has just asked for. */
   asked<T>(server: Server, work: (machine: Machine) => Promise<T>): Promise<T> {
     this.wake(server)
-    return this.shared(server, work)
+    return this.shared(server, work, true)
   }
 
   /** The login that the next operation takes, if there is one. */
-  standing({ id }: Server): Promise<Machine> | undefined {
-    const login = this.#newest(id)
-    return login?.outdated ? undefined : login?.machine
+  standing({ id }: Server, isAsked = false): Promise<Machine> | undefined {
+    return this.#standing(id, isAsked)?.machine
   }
 
-  /** The last login, if it is still there. An outdated one tells as well whether the server answers. */
-  latest({ id }: Server): Promise<Machine> | undefined {
-    return this.#newest(id)?.machine
-  }
-
-  /** What is asked of the server from now on goes over a new login. Several who want one at once share it. */
+  /** What the user asks for next takes a new login. Several who want one at once share it. */
   renew({ id }: Pick<Server, 'id'>): void {
-    const login = this.#newest(id)
-    if (login?.ready) login.outdated = true
+    for (const login of this.#shared) if (login.profile === id && login.ready) login.outdated = true
   }
 
   /** Allows one more try. */
@@ -171,18 +172,21 @@ export class Logins {
     for (const login of this.#shared) this.#end(login)
   }
 
-  #newest(id: string): SharedLogin | undefined {
-    return this.#shared.findLast(({ profile }) => profile === id)
+  #standing(id: string, isAsked: boolean): SharedLogin | undefined {
+    const own = this.#shared.filter(({ profile }) => profile === id)
+    const through = isAsked ? undefined : own.findLast(({ ready }) => ready)
+    return through ?? own.findLast(({ outdated }) => !outdated)
   }
 
-  #current(server: Server): SharedLogin {
-    const former = this.#newest(server.id)
-    if (former && !former.outdated) return former
+  #current(server: Server, isAsked: boolean): SharedLogin {
+    const standing = this.#standing(server.id, isAsked)
+    if (standing) return standing
     if (this.#refused.has(server.id)) throw resting()
     const login: SharedLogin = {
       profile: server.id,
       machine: this.fresh(server).then(machine => {
         login.ready = true
+        for (const former of this.#shared) this.#endUnused(former)
         return this.#counting(login, machine)
       }),
       ...{ ready: false, outdated: false, uses: 0, terminals: 0 },
@@ -190,7 +194,6 @@ export class Logins {
     const forget = () => void (this.#shared = this.#shared.filter(other => other !== login))
     login.machine.then(machine => machine.closed.then(forget), forget)
     this.#shared = [...this.#shared, login]
-    if (former) this.#endUnused(former)
     return login
   }
 
@@ -234,9 +237,9 @@ export class Logins {
     }
   }
 
-  /** The latest stays for the probes. */
+  /** The last one stays, for whatever comes next. */
   #endUnused(login: SharedLogin): void {
-    if (!login.uses && login !== this.#newest(login.profile)) this.#end(login)
+    if (login.ready && !login.uses && login !== this.#standing(login.profile, false)) this.#end(login)
   }
 
   #end(login: SharedLogin): void {

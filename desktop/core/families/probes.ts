@@ -19,7 +19,7 @@ export function probes({ servers, connectors, logins, platform }: Ground): Famil
   async function reach(server: Server): Promise<Pick<ServerSnapshot, 'ssh' | 'latencyMs'>> {
     const knock = () => timed(() => platform.reach(server.host, server.port))
     const ping = (login: Promise<Machine>) => within(pingTime, async () => timed((await login).ping))
-    const login = logins.latest(server)
+    const login = logins.standing(server)
     try {
       return { ssh: 'reachable', latencyMs: await (login ? ping(login).catch(knock) : knock()) }
     } catch {

@@ -67,12 +67,11 @@ export function terminals({ servers, logins, pages, changed }: Ground): Family {
       sessionId: cli?.session_id,
     }
     const terminal: Terminal = { info, output: new Output(), cli, line: 0 }
-    logins.wake(server)
-    const stood = logins.standing(server)
-    await startShell(terminal, into).catch(error => {
+    const stood = logins.standing(server, true)
+    await startShell(terminal, into, 'asked').catch(error => {
       // A silent connection is found dead only by those who wait on it. The server itself may be there.
       if (!stood || failureDetails(error).exception !== 'connection') throw error
-      return startShell(terminal, into)
+      return startShell(terminal, into, 'asked')
     })
     // A session's view has no tab, and what is cut off is about to be replaced.
     const siblings = [...open.values()].filter(
@@ -83,10 +82,14 @@ export function terminals({ servers, logins, pages, changed }: Ground): Family {
     return terminal.info
   }
 
-  function startShell(terminal: Terminal, into: Pick<ShellOptions, 'tmux' | 'create'>): Promise<void> {
+  function startShell(
+    terminal: Terminal,
+    into: Pick<ShellOptions, 'tmux' | 'create'>,
+    login: 'asked' | 'shared' = 'shared',
+  ): Promise<void> {
     const { info, cli, line } = terminal
     const current = () => terminal.line === line
-    return logins.shared(servers.get(info.profileId), async machine => {
+    return logins[login](servers.get(info.profileId), async machine => {
       if (!current()) return
       const { columns, rows } = info
       const shell = await machine.shell({

@@ -1,7 +1,15 @@
+import dns, { type LookupAddress } from 'node:dns'
 import { once } from 'node:events'
 import http, { type IncomingMessage, type RequestOptions } from 'node:http'
 import https from 'node:https'
-import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
+import {
+  type AddressInfo,
+  connect,
+  createServer,
+  type LookupFunction,
+  type Socket,
+  type TcpNetConnectOpts,
+} from 'node:net'
 import { pipeline } from 'node:stream'
 import { createGunzip } from 'node:zlib'
 import { Failure, type LineCode, lineFailure } from '../core/failure'
@@ -25,9 +33,30 @@ export function networkFailure(error: unknown): Failure {
   return lineFailure(found === 'route' && /^(read|write)$/.test(syscall) ? 'connection' : found)
 }
 
+/** The address that has answered last at each place, which is a "name:port" or an origin. */
+const answered = new Map<string, string>()
+
+/** That address goes first: a silent one before it would cost seconds, each time. The others are still tried after it. */
+const lookupFor =
+  (place: string): LookupFunction =>
+  (name, options, done) =>
+    dns.lookup(name, options, (error, found, family) => {
+      const rank = ({ address }: LookupAddress) => Number(address !== answered.get(place))
+      done(error, Array.isArray(found) ? found.sort((one, other) => rank(one) - rank(other)) : found, family)
+    })
+
+const noteAnswer = (place: string, socket: Socket) =>
+  socket.once('connect', () => answered.set(place, socket.remoteAddress ?? ''))
+
+/** For a connection that is no HTTP request. */
+export function connectTo(options: TcpNetConnectOpts): Socket {
+  const place = `${options.host}:${options.port}`
+  return noteAnswer(place, connect({ ...options, lookup: lookupFor(place) }))
+}
+
 /** `localAddress` is the address of this computer that the connection must come from. */
 export async function reach(host: string, port: number, localAddress?: string): Promise<void> {
-  const socket = connect({ host, port, localAddress, timeout: 8_000 })
+  const socket = connectTo({ host, port, localAddress, timeout: 8_000 })
   socket.on('timeout', () => socket.destroy(lineFailure('timeout')))
   try {
     await once(socket, 'connect')
@@ -48,14 +77,19 @@ export function request(
   const headers = { ...asked.headers, 'Accept-Encoding': 'gzip' }
   return new Promise((resolve, reject) => {
     const { request } = origin.startsWith('https:') ? https : http
-    const sent = request(origin, { method, path, headers, signal, ...options }, reply => {
-      resolve({
-        status: reply.statusCode ?? 0,
-        contentType: reply.headers['content-type'] ?? null,
-        body: bytesOf(reply),
-      })
-    })
+    const sent = request(
+      origin,
+      { method, path, headers, signal, lookup: lookupFor(origin), ...options },
+      reply => {
+        resolve({
+          status: reply.statusCode ?? 0,
+          contentType: reply.headers['content-type'] ?? null,
+          body: bytesOf(reply),
+        })
+      },
+    )
     sent.on('error', error => reject(networkFailure(error)))
+    sent.on('socket', socket => socket.connecting && noteAnswer(origin, socket))
     if (typeof body === 'object')
       pipeline(body, sent, () => {}) // its failure is the request's
     else {

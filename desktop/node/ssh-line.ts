@@ -1,10 +1,9 @@
-import { connect } from 'node:net'
 import { stripVTControlCharacters } from 'node:util'
 import ssh2, { type AuthenticationType, type Client } from 'ssh2'
 import { Failure, lineFailure, unanswered } from '../core/failure'
 import type { Login } from '../core/platform'
 import { lastLine } from './host-setup'
-import { networkFailure, reach } from './network'
+import { connectTo, networkFailure, reach } from './network'
 import { fingerprintOf, unreadableKey } from './private-keys'
 
 /** One SSH connection that has logged in. */
@@ -19,7 +18,7 @@ export interface Line {
 export function openLine({ host, port, username, credentials, trusts }: Login): Promise<Line> {
   const client = new ssh2.Client()
   // Our own: ssh2 destroys no socket that it has ended.
-  const sock = connect({ host, port, noDelay: true, timeout: 20_000 })
+  const sock = connectTo({ host, port, noDelay: true, timeout: 20_000 })
   const giveUp = () => void sock.destroy(lineFailure('timeout'))
   sock.on('timeout', giveUp)
   // From then on the server may look the user up, or ask for a tap on their phone. A dead line still shows, unless a

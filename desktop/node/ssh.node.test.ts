@@ -3,7 +3,12 @@ import dns from 'node:dns'
 import { EventEmitter, once } from 'node:events'
 import * as fs from 'node:fs'
 import { createServer, type RequestListener } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import {
+  type AddressInfo,
+  getDefaultAutoSelectFamilyAttemptTimeout,
+  isIP,
+  setDefaultAutoSelectFamilyAttemptTimeout,
+} from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
@@ -102,10 +107,9 @@ test('all that a server lets ssh do works at the same time, and the rest says wh
   )
 })
 
-test('a far server has time to answer, also where its name has a second address', async () => {
-  const { page } = startCore()
-  // It has no room for a connection at first, so that the system knocks again after a second.
-  const far = spawn(findPython()!, [
+/** A port of 127.0.0.1 that leaves a connection without any answer, until it is `opened`. */
+async function silentPort() {
+  const silent = spawn(findPython()!, [
     '-c',
     `if 1:
       import socket
@@ -118,21 +122,51 @@ test('a far server has time to answer, also where its name has a second address'
       input()
       while True: server.accept()`,
   ])
-  onTestFinished(() => void far.kill())
-  const port = Number(await once(far.stdout, 'data'))
-  const addresses = [
-    { address: '127.0.0.1', family: 4 },
-    { address: '::1', family: 6 },
-  ]
+  onTestFinished(() => void silent.kill())
+  return { port: Number(await once(silent.stdout, 'data')), opened: () => silent.stdin.write('\n') }
+}
+
+/** Every name has these addresses. */
+function resolveTo(addresses: string[], asked = () => {}): void {
   const lookUp = (_name: string, _options: object, found: (error: null, all: object[]) => void) => {
-    found(null, addresses)
-    setImmediate(() => far.stdin.write('\n'))
+    found(
+      null,
+      addresses.map(address => ({ address, family: isIP(address) })),
+    )
+    asked()
   }
   const lookup = vi.spyOn(dns, 'lookup').mockImplementation(lookUp as typeof dns.lookup)
   onTestFinished(() => lookup.mockRestore())
+}
+
+test('a far server has time to answer, also where its name has a second address', async () => {
+  const { page } = startCore()
+  // It has no room for a connection at first, so that the system knocks again after a second.
+  const { port, opened } = await silentPort()
+  resolveTo(['127.0.0.1', '::1'], () => void setImmediate(opened))
   const id = await page.save({ host: 'far.invalid', port })
   const { checks } = await page.call('serverDiagnose', id, 'ssh-address')
   assert.deepInclude(checks[0], { state: 'passed' })
+})
+
+test('a dead address of a server is waited for once, not at each connection', async () => {
+  const { page } = startCore()
+  const { port } = await silentPort()
+  const second = process.platform === 'darwin' ? '::1' : '127.0.0.2' // each system has but one of them for sure
+  const server = createServer((_, response) => response.setHeader('Connection', 'close').end('{}'))
+  await once(server.listen(port, second), 'listening')
+  onTestFinished(() => void server.close())
+  resolveTo(['127.0.0.1', second])
+  const id = await page.save({ host: 'half.invalid', port, apiUrl: `http://half.invalid:${port}` })
+  const usual = getDefaultAutoSelectFamilyAttemptTimeout()
+  onTestFinished(() => setDefaultAutoSelectFamilyAttemptTimeout(usual))
+  for (const wait of [50, 60_000]) {
+    setDefaultAutoSelectFamilyAttemptTimeout(wait)
+    for (const stage of ['ssh-address', 'agent'] as const) {
+      const { checks } = await page.call('serverDiagnose', id, stage)
+      assert.deepInclude(checks[0], { state: 'passed' }, `${stage}, ${wait} ms for each address`)
+    }
+  }
 })
 
 test('a login that only waits is given up after a minute', async () => {

@@ -389,10 +389,11 @@ test('what a stop has ended is started again, and a job that is done is not', as
   expect((await driven('up')).at(-1)).toMatch(/up --detach$/)
 })
 
+const containerRow = (id: string, service: string, folder = '/srv/shop', state = 'exited') =>
+  [id, id, '', state, '', '', 'shop', service, folder, '', 'False'].join('\t')
+
 test('a deploy keeps what was scaled, leaves out what the file has lost, and tells what has ended at once', async () => {
   const { host, script, docker } = dockerHost()
-  const row = (id: string, service: string, folder = '/srv/shop') =>
-    [id, id, '', 'exited', '', '', 'shop', service, folder, '', 'False'].join('\t')
   const withRows = (rows: string[], ends = '') =>
     host.standIn(
       'docker',
@@ -407,19 +408,57 @@ test('a deploy keeps what was scaled, leaves out what the file has lost, and tel
   const calls = () => host.calls(/ (up|start)\b/).map(call => call.replace(/.*(?= up)/, ''))
   host.write('.local/share/vantle-agent/stopped-containers', 'web1 12:00\nold 12:00')
 
-  const own = [row('web1', 'web'), row('web2', 'web'), row('old', 'database')]
+  const own = [containerRow('web1', 'web'), containerRow('web2', 'web'), containerRow('old', 'database')]
   withRows(own)
   expect(await up()).toMatchObject({ ok: true })
   expect(calls()).toEqual([' up --detach --scale web=2', 'docker start web1'])
   expect(await up('db')).toMatchObject({ ok: true })
   expect(calls()).toEqual([' up --detach -- db'])
 
-  withRows(own, 'web1 13:00\t1 0\t/web1\nweb2 12:00\t1 0\t/web2\n')
-  expect(await up('web')).toMatchObject({ ok: false, error: 'web1 启动后随即退出，请查看容器日志' })
-  withRows([...own, row('other', 'web', '/home/shop')])
+  const failed = 'web1 13:00\texited\t1\t0\t/web1\n'
+  const again = 'web1 13:00\trunning\t0\t1\t/web1\nweb2 12:00\trestarting\t1\t4\t/web2\n'
+  const cases: [ends: string, told: object][] = [
+    [
+      `${failed}web2 12:00\texited\t1\t0\t/web2\n`,
+      { ok: false, error: 'web1 启动后随即退出，请查看容器日志' },
+    ],
+    [again, { ok: true, message: 'web1、web2 退出过，Docker 正在自动重启，请稍后刷新确认' }],
+    ['web1 13:00\texited\t0\t2\t/web1\n', { ok: true, message: '' }], // a job that was done at the third try
+  ]
+  for (const [ends, told] of cases) {
+    withRows(own, ends)
+    expect(await up('web')).toMatchObject(told)
+  }
+  withRows([...own, containerRow('other', 'web', '/home/shop')], failed)
   calls()
-  expect((await up()).message).toContain('/home/shop、/srv/shop')
+  expect((await up()).error).toMatch(/\/home\/shop、\/srv\/shop.*。web1 启动后随即退出/)
   expect(calls()).toEqual(['docker start old web1']) // as they were
+})
+
+test('a folder with two paths is one project, and a service that Docker keeps restarting can be restarted', async () => {
+  const { host, file, script, docker } = dockerHost()
+  const folder = join(host.home, 'shop')
+  const link = join(host.home, 'link')
+  symlinkSync(folder, link)
+  const rows = [containerRow('web1', 'web', link, 'restarting'), containerRow('db1', 'db', folder)]
+  const projects = [{ Name: 'shop', ConfigFiles: `${file},${link}/compose.yaml` }]
+  host.standIn(
+    'docker',
+    `case "$*" in
+      ps*) printf '%s\n' '${rows.join("' '")}';;
+      'compose ls'*) echo '${JSON.stringify(projects)}';;
+      *) ${script};;
+    esac`,
+  )
+  for (const verb of ['up', 'restart']) {
+    expect(await docker({ operation: 'project', project: 'shop', service: '', verb })).toMatchObject({
+      ok: true,
+    })
+  }
+  expect(host.calls(/ (up|restart)\b/)).toEqual([
+    `docker compose --project-name shop --project-directory ${link} --file ${file} up --detach`,
+    'docker compose --project-name shop restart -- web',
+  ])
 })
 
 test('an ordinary user goes through sudo where it must be, and is refused without it', async () => {

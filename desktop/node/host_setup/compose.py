@@ -38,7 +38,7 @@ def drive_project(docker, project, body):
     verb = checked_verb(body, 'up', 'stop', 'restart', *([] if service else ['down']))
     require(not service or service in compose_detail(docker, project)['services'], '此编排没有这个服务')
     named = [service] if service else []
-    reply = {'ok': True}
+    reply = {'ok': True, 'message': ''}
     before = last_ends(docker, project_containers(docker, project))
     if verb == 'up':
         reply['message'] = deploy_project(docker, project, named)
@@ -50,7 +50,7 @@ def drive_project(docker, project, body):
         docker.run(compose_by_name(project, verb, at_work), 900)
     if verb in ('up', 'restart'):
         own = [row for row in project_containers(docker, project) if not service or row['Service'] == service]
-        reply.update(failure_after_start(docker, own, before))
+        reply.update(outcome_of_start(docker, own, before, reply['message']))
     reply['docker'] = docker.report()
     if verb != 'down':
         reply['composeDetail'] = compose_detail(docker, project)
@@ -88,8 +88,16 @@ def deploy_project(docker, project, named):
 
 def several_folders(containers):
     """Compose takes folders of one name for one project. Deployed together, one would get the other's data."""
-    folders = sorted({row['Folder'] for row in containers})
+    folders = sorted(distinct_paths(row['Folder'] for row in containers))
     return f'几个文件夹共用这个编排名：{"、".join(folders)}。请在服务器上分别部署' if len(folders) > 1 else ''
+
+
+def distinct_paths(paths):
+    """One path to each file or folder: links may lead to it, too."""
+    found = {}
+    for path in paths:
+        found.setdefault(os.path.realpath(path), path)
+    return list(found.values())
 
 
 def scale_words(services, containers, named):
@@ -111,7 +119,7 @@ def services_at_work(docker, project):
     """Those to restart, with what our stop has ended. Compose itself would also start each job that is done."""
     containers = project_containers(docker, project)
     stopped = stopped_containers(docker, containers)
-    services = {row['Service'] for row in containers if row['State'] == 'running' or row['ID'] in stopped}
+    services = {row['Service'] for row in containers if row['State'] in AT_WORK or row['ID'] in stopped}
     require(services, '没有正在运行的容器，请使用“部署 / 启动”')
     return sorted(services)
 
@@ -141,6 +149,9 @@ def compose_projects(docker):
         rows = json.loads(docker.run(['compose', 'ls', '--all', '--format', 'json'])) or []
     except ValueError:
         raise SetupError('无法读取 Compose 编排列表，请查看执行日志')
+    for row in rows:
+        # A file that Compose is given twice adds to itself.
+        row['ConfigFiles'] = ','.join(distinct_paths(row.get('ConfigFiles', '').split(',')))
     return [{field: row.get(field, '') for field in ('Name', 'Status', 'ConfigFiles')} for row in rows]
 
 

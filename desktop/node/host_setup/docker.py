@@ -21,7 +21,7 @@ CONTAINER_COLUMNS = {
 
 def docker_manage(body):
     operation = body.get('operation') or 'list'
-    message, failure = '', {}
+    reply = {'ok': True, 'message': ''}
     docker = Docker()
     if operation in ('project-detail', 'project', 'read', 'save'):
         return compose_manage(docker, operation, body)
@@ -31,11 +31,11 @@ def docker_manage(body):
         require(container, '容器不存在，请刷新 Docker 状态')
         require(body.get('name') in (None, container['Names']), '容器已改名，请刷新 Docker 状态')
         if verb == 'stop':
-            message = stop_containers(docker, [verb, body['target']], f'container={body["target"]}')
+            reply['message'] = stop_containers(docker, [verb, body['target']], f'container={body["target"]}')
         else:
             before = last_ends(docker, [container])
             docker.run([verb, body['target']], 120)
-            failure = failure_after_start(docker, [container], before)
+            reply.update(outcome_of_start(docker, [container], before))
     elif operation == 'daemon':
         command = as_root(service_command(checked_verb(body, 'start', 'stop', 'restart')))
         if command[-3:-1] == ['systemctl', 'stop']:
@@ -44,7 +44,7 @@ def docker_manage(body):
         run(command, 180)
         docker = Docker() if body['verb'] == 'stop' else awaited_docker()
         if body['verb'] != 'stop' and not docker.status['daemon']:
-            failure = {'ok': False, 'error': 'Docker 服务未能启动，请查看服务器上的 Docker 日志'}
+            reply = {'ok': False, 'error': 'Docker 服务未能启动，请查看服务器上的 Docker 日志'}
     elif operation == 'install':
         try:
             docker = complete_docker(docker)
@@ -53,7 +53,7 @@ def docker_manage(body):
             return {'ok': False, 'error': str(error), 'docker': Docker().report()}
     else:
         require(operation == 'list', 'Docker 操作无效')
-    return dict({'ok': True, 'message': message, 'docker': docker.report()}, **failure)
+    return dict(reply, docker=docker.report())
 
 
 def docker_status():

@@ -23,7 +23,7 @@ export function foldReply(
 ): 'done' | 'failed' | 'pending' {
   takeReports(state, run, reply)
   if (reply.needsTrust) {
-    Object.assign(state, { trust: reply, pending: run, message: '等待确认 SSH 主机' })
+    Object.assign(state, { trust: reply, message: '等待确认 SSH 主机' })
     return 'pending'
   }
   if (reply.pending) {

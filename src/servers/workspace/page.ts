@@ -26,7 +26,7 @@ import { logView } from './log'
 import { followOutage, isUnreachable, outageView } from './outage'
 import { entryRow, isWindowsHost } from './parts'
 import { fetchReceipts, receiptInterval, reconcileWorkspaceOperation } from './receipts'
-import { runHasEnded, runRemoteSetup } from './remote-setup'
+import { readAfterRun, runRemoteSetup } from './remote-setup'
 import { connectionView } from './setup/connection'
 import { environmentView } from './setup/environment'
 import { installView } from './setup/install'
@@ -75,14 +75,14 @@ export function showWorkspace(id: string, tab: WorkspaceTab = 'environment', bac
     wasUnreachable = isUnreachable(state)
     drawWorkspace(id, content)
     // Only a read is tried again by itself: the failure of a change is for the user to see.
-    if (returned && state.failedRead) readTab(state)
+    if (returned && state.failedRead) void readTab(state)
   }
   const signal = showScreen({ workspaceId: id, draw })
   keepUp(state, signal)
   followJobs(state, signal)
   followOutage(state, signal)
   guardForms(signal)
-  void runHasEnded(state).then(() => signal.aborted || readTab(state))
+  void readAfterRun(state, () => signal.aborted || readTab(state))
 }
 
 /** A form is saved by its submit. A Compose draft outlives this screen, and has a guard of its own. */
@@ -91,12 +91,12 @@ function guardForms(signal: AbortSignal): void {
   content.addEventListener('submit', guardWriting(content, signal, 'form *'), { signal })
 }
 
-function readTab(state: ServerWorkspace): void {
+async function readTab(state: ServerWorkspace): Promise<void> {
   const { tab } = state
   if (tab === 'advanced' || (isDockerTab(tab) && state.composeDocument)) return
-  if (tab === 'performance') void runRemoteSetup(state, 'performance', {})
-  else if (isDockerTab(tab)) void runRemoteSetup(state, 'docker', {})
-  else if (!state.environment || state.failedRead) void runRemoteSetup(state, 'detect', {})
+  if (tab === 'performance') await runRemoteSetup(state, 'performance', {})
+  else if (isDockerTab(tab)) await runRemoteSetup(state, 'docker', {})
+  else if (!state.environment || state.failedRead) await runRemoteSetup(state, 'detect', {})
 }
 
 /** The clock of the install steps, and the receipts of work in the background. */
@@ -202,9 +202,10 @@ function switchTab(state: ServerWorkspace, tab: WorkspaceTab): void {
 async function readMissingReport(state: ServerWorkspace): Promise<void> {
   const { tab } = state
   if (isDockerTab(tab) || tab === 'configure') return
-  await runHasEnded(state)
-  const report = tab === 'performance' ? state.performance : state.environment
-  if (state.tab === tab && !report) readTab(state)
+  await readAfterRun(state, () => {
+    const report = tab === 'performance' ? state.performance : state.environment
+    return state.tab === tab && !report && readTab(state)
+  })
 }
 
 function goBack(state: ServerWorkspace): void {

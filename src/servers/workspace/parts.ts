@@ -3,7 +3,6 @@ import type { ServerProfile } from '../../shell/bridge'
 import { type IconName, icon } from '../../shell/frame/icons'
 import { iconButton, loadingState } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
-import { unsent } from '../../shell/sync/edited-form'
 import { renderServerView, serverWorkspaceId } from '../server-view'
 import type { ConfigPage, ServerWorkspace } from './state'
 
@@ -72,20 +71,4 @@ export function draftFields<Name extends Draft, Form extends Required<NonNullabl
       renderServerView()
     },
   })
-}
-
-/**
- * Reads the host's settings anew, since the agent or another device may have changed them, and then `send`s them with
- * what has been entered here.
- */
-export async function saveDraft(
-  state: ServerWorkspace,
-  draft: Draft,
-  read: () => Promise<boolean>,
-  send: () => Promise<boolean>,
-): Promise<void> {
-  const sent = state[draft] ?? {}
-  if (!(await read()) || !(await send())) return
-  state[draft] = unsent(state[draft] ?? {}, sent)
-  renderServerView()
 }

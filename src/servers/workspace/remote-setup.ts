@@ -4,6 +4,7 @@ import { errorText, RequestError } from '../../shell/errors'
 import { activeServerProfile, bridgeRecord } from '../../shell/host'
 import { initialize } from '../../shell/startup'
 import { store } from '../../shell/store'
+import { unsent } from '../../shell/sync/edited-form'
 import { refreshSessions } from '../../shell/sync/sessions'
 import { nativeCall } from '../../shell/transport'
 import { probeAfresh, probeServer } from '../probes'
@@ -41,14 +42,47 @@ export async function installServerTools(state: ServerWorkspace, tools: ToolId[]
   renderServerView()
 }
 
-/** For a read that nobody has pressed for: while a run is under way, it would be refused. */
-export async function runHasEnded(state: ServerWorkspace): Promise<void> {
-  while (state.busy) await state.run
+/**
+ * Saves what has been entered in a form. The host's settings are read first, since the agent or another device may
+ * have changed them, and `send` puts the entered ones over them. Whoever waits for the run waits for both.
+ */
+export async function saveDraft(
+  state: ServerWorkspace,
+  draft: 'codexDraft' | 'tmuxDraft' | 'githubDraft',
+  read: 'detect' | 'github-status',
+  send: () => Promise<boolean>,
+): Promise<void> {
+  if (!mayRun(state, read)) return
+  const sent = state[draft] ?? {}
+  async function save(): Promise<boolean> {
+    const known = await carryOut(state, { action: read, body: {} })
+    state.failedRead = false // what has failed is the save
+    return known && send()
+  }
+  if (await (state.run = save())) state[draft] = unsent(state[draft] ?? {}, sent)
+  else if (state.trust) state.pending = () => saveDraft(state, draft, read, send)
+  renderServerView()
+}
+
+/**
+ * For a read that nobody has pressed for. It would be refused while a run is under way, and leaves that one's failure
+ * in sight.
+ */
+export async function readAfterRun(state: ServerWorkspace, read: () => unknown): Promise<void> {
+  let failure = ''
+  while (state.busy) {
+    await state.run
+    failure = state.failedRead ? '' : state.error
+  }
+  await read()
+  if (!failure || state.busy) return
+  Object.assign(state, { error: failure, message: '' })
+  renderServerView()
 }
 
 /** Trusts the key that the host has shown, and runs what had stopped for it. */
 export async function trustHost(state: ServerWorkspace): Promise<void> {
-  const { id, trust, pending = { action: 'detect', body: {} } } = state
+  const { id, trust, pending = () => runRemoteSetup(state, 'detect', {}) } = state
   try {
     await nativeCall('sshTrust', id, trust?.fingerprint ?? '')
   } catch (error) {
@@ -59,7 +93,7 @@ export async function trustHost(state: ServerWorkspace): Promise<void> {
   state.trust = state.pending = undefined
   // Behind an untrusted key no probe could reach the connector.
   loadProfiles().then(probeAfresh, () => {})
-  void runRemoteSetup(state, pending.action, pending.body)
+  void pending()
 }
 
 const isManagement = (action: SetupAction) => action.startsWith('management-')
@@ -94,6 +128,7 @@ async function carryOut(state: ServerWorkspace, run: SetupRun, tools: ToolId[] =
     const reply = await askHost(state.id, action, body).finally(() => clearInterval(progress))
     logs = reply.logs ?? []
     outcome = foldReply(state, run, reply)
+    if (state.trust) state.pending = () => runRemoteSetup(state, action, body)
     if (outcome === 'failed') throw new Error(reply.error || '远程操作失败')
     if (outcome === 'done') {
       if (!isDropped(state)) await followUp(state, run, reply)

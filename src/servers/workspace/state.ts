@@ -70,7 +70,7 @@ export interface ServerWorkspace {
   installToolResults?: ToolResult[]
   /** Nothing runs until the user has trusted this key; then `pending` runs again. */
   trust?: Partial<HostKeyPrompt>
-  pending?: SetupRun
+  pending?: () => unknown
   /** The host works in the background, and its receipt has not come. */
   remotePending?: boolean
   managementCommandId?: string

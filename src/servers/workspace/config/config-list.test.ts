@@ -79,6 +79,43 @@ test('a form begins with what the host has set, and waits until that is read', a
   assert.deepEqual(records.tmux, { history: 70_000, mouse: false, status: false, prefix: 'C-a' })
 })
 
+test('a save of settings is one piece of work: its failure stays in sight, and nothing comes between', async () => {
+  const { app, native } = await openServers({ server })
+  const machine = native.machine('phone')
+  const { records } = machine.setup
+  await openWorkspace(app, 'phone', '配置', codex)
+
+  await app.type('#codex-model', 'atlas-6')
+  machine.reachable = false
+  await tapThrough(app, '保存 Codex 参数')
+  const failure = await app.waitFor(() => app.text('#setup-error'))
+  await app.sees('服务器暂时不可达', '#setup-outage')
+  machine.reachable = true
+  for (const inFront of [false, true]) app.window.setAppForeground(inFront)
+  await app.waitFor(() => !app.document.querySelector('#setup-outage'), 'the server')
+  await runHasEnded(app)
+  assert.equal(app.text('#setup-feedback'), failure, 'no read by itself takes it away')
+
+  machine.hostKey = 'SHA256:another'
+  machine.cut()
+  await tapThrough(app, '保存 Codex 参数', '信任此主机')
+  assert.equal(records.codex.model, 'atlas-6', 'it goes on once the key is trusted')
+  records.codex = { ...records.codex, model: 'atlas-7' }
+  await tapThrough(app, '保存 Codex 参数')
+  assert.equal(records.codex.model, 'atlas-7', 'what has been saved is no wish any more')
+
+  await app.type('#codex-model', 'atlas-8')
+  const release = native.hold('remoteSetup phone detect')
+  native.fail('remoteSetup phone configure-codex', '磁盘已满')
+  await app.tap('保存 Codex 参数')
+  await app.tap('#setup-back')
+  await app.tap('GitHub')
+  release()
+  await app.sees('当前服务器用户 · 全局配置')
+  await runHasEnded(app)
+  assert.equal(app.text('#setup-feedback'), '磁盘已满')
+})
+
 test("a sharing address is saved over the one that was read, and the host's refusal keeps it", async () => {
   const { app, native, host } = await openServers()
   native.fail('sharingConfig', '连接服务没有应答')

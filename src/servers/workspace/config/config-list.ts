@@ -4,7 +4,7 @@ import { $ } from '../../../shell/frame/elements'
 import type { IconName } from '../../../shell/frame/icons'
 import { renderServerView } from '../../server-view'
 import { entryRow, isShown, isWindowsHost } from '../parts'
-import { runHasEnded, runRemoteSetup } from '../remote-setup'
+import { readAfterRun, runRemoteSetup } from '../remote-setup'
 import type { ConfigPage, ServerWorkspace } from '../state'
 import { githubView, readGithub } from './github'
 import { hostSharingView, loadHostSharingConfig } from './host-sharing'
@@ -91,6 +91,6 @@ function openConfigPage(state: ServerWorkspace, name: ConfigPage): void {
 }
 
 async function readConfigPage(state: ServerWorkspace, name: ConfigPage): Promise<void> {
-  if (name !== 'sharing') await runHasEnded(state) // that one is read beside the runs
-  if (isShown(state, name)) configPages[name].read?.(state)
+  const read = () => isShown(state, name) && configPages[name].read?.(state)
+  await (name === 'sharing' ? read() : readAfterRun(state, read)) // that one is read beside the runs
 }

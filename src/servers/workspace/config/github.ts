@@ -7,8 +7,8 @@ import { commandButton, iconButton } from '../../../shell/frame/parts'
 import { openOutside } from '../../../shell/links'
 import { copyText, dotted } from '../../../shell/text'
 import { renderServerView } from '../../server-view'
-import { draftFields, missingReport, refreshButton, saveDraft, section, submitted } from '../parts'
-import { runRemoteSetup } from '../remote-setup'
+import { draftFields, missingReport, refreshButton, section, submitted } from '../parts'
+import { runRemoteSetup, saveDraft } from '../remote-setup'
 import type { ServerWorkspace } from '../state'
 
 /** Where a person gives GitHub a new public key. */
@@ -45,7 +45,7 @@ function identityView(state: ServerWorkspace, github: GithubStatus) {
     toast('配置未变更')
     return true
   }
-  const save = () => saveDraft(state, 'githubDraft', () => readGithub(state), send)
+  const save = () => saveDraft(state, 'githubDraft', 'github-status', send)
   return html`<form id="github-identity-form" class="workspace-form" @submit=${submitted(save)}>
     <p class="note">${github.gitInstalled ? '当前服务器用户 · 全局配置' : '服务器未安装 Git'}</p>
     ${textField({ id: 'github-name', label: '用户名', plain: true, ...limits, ...field('name') })}

@@ -3,8 +3,8 @@ import type { CodexDefaults } from '../../../shell/bridge'
 import { choiceField, optionsOf, switchField, textField } from '../../../shell/frame/fields'
 import type { ChoiceOption } from '../../../shell/frame/option-picker'
 import { commandButton } from '../../../shell/frame/parts'
-import { draftFields, missingReport, refreshButton, saveDraft, section, submitted } from '../parts'
-import { runRemoteSetup } from '../remote-setup'
+import { draftFields, missingReport, refreshButton, section, submitted } from '../parts'
+import { runRemoteSetup, saveDraft } from '../remote-setup'
 import type { ServerWorkspace } from '../state'
 
 const efforts = ['low', 'medium', 'high', 'xhigh', 'max', 'ultra'].map(value => ({ value, text: value }))
@@ -19,9 +19,6 @@ const historyRange = { min: 1_000, max: 200_000, step: 1_000 }
 const among = (options: ChoiceOption[], wanted: string) =>
   options.some(({ value }) => value === wanted) ? wanted : options[0]!.value
 
-/** Another device, or the agent itself, may have changed them since the last report. */
-const readAnew = (state: ServerWorkspace) => () => runRemoteSetup(state, 'detect', {})
-
 /** The defaults with which Codex begins a session on the host. */
 export function codexView(state: ServerWorkspace) {
   if (!state.environment) return unreadView(state, 'Codex')
@@ -30,7 +27,7 @@ export function codexView(state: ServerWorkspace) {
     const { model, model_reasoning_effort: effort, sandbox_mode: permission } = codexForm(state)
     return runRemoteSetup(state, 'configure-codex', { model, effort, permission })
   }
-  const save = () => saveDraft(state, 'codexDraft', readAnew(state), send)
+  const save = () => saveDraft(state, 'codexDraft', 'detect', send)
   return html`<form class="workspace-form" @submit=${submitted(save)}>
     ${textField({ id: 'codex-model', label: '默认模型', placeholder: '默认模型', maxLength: 160, ...field('model') })}
     ${choiceField({
@@ -61,7 +58,7 @@ export function tmuxView(state: ServerWorkspace) {
     const form = tmuxForm(state)
     return runRemoteSetup(state, 'configure-tmux', { ...form, history: Number(form.history) })
   }
-  const save = () => saveDraft(state, 'tmuxDraft', readAnew(state), send)
+  const save = () => saveDraft(state, 'tmuxDraft', 'detect', send)
   return html`<form class="workspace-form" @submit=${submitted(save)}>
     <div>
       ${switchField({ id: 'tmux-mouse', label: '鼠标与触摸滚动', ...field('mouse') })}
@@ -90,7 +87,8 @@ function tmuxForm({ environment, tmuxDraft }: ServerWorkspace) {
 /** A form that began without the host's settings would save ours over them. */
 function unreadView(state: ServerWorkspace, name: string) {
   const report = missingReport(state.busy, '正在读取配置…', '尚未读取配置')
-  return section(name, report, refreshButton('重新读取配置', state.busy, readAnew(state)))
+  const read = () => runRemoteSetup(state, 'detect', {})
+  return section(name, report, refreshButton('重新读取配置', state.busy, read))
 }
 
 function saveButton(text: string, { busy }: ServerWorkspace) {

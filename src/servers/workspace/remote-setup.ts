@@ -43,24 +43,24 @@ export async function installServerTools(state: ServerWorkspace, tools: ToolId[]
 }
 
 /**
- * Saves what has been entered in a form. The host's settings are read first, since the agent or another device may
- * have changed them, and `send` puts the entered ones over them. Whoever waits for the run waits for both.
+ * Saves what has been entered in a form. The host's settings are read first, since the agent or another device
+ * may have changed them, and `send` puts the entered ones over them. Whoever waits for the run waits for both.
  */
-export async function saveDraft(
+export async function saveDraft<Draft extends 'codexDraft' | 'tmuxDraft' | 'githubDraft'>(
   state: ServerWorkspace,
-  draft: 'codexDraft' | 'tmuxDraft' | 'githubDraft',
+  draft: Draft,
   read: 'detect' | 'github-status',
-  send: () => Promise<boolean>,
+  send: (entered: NonNullable<ServerWorkspace[Draft]>) => Promise<boolean>,
+  sent = state[draft] ?? {},
 ): Promise<void> {
   if (!mayRun(state, read)) return
-  const sent = state[draft] ?? {}
   async function save(): Promise<boolean> {
     const known = await carryOut(state, { action: read, body: {} })
     state.failedRead = false // what has failed is the save
-    return known && send()
+    return known && send(sent)
   }
   if (await (state.run = save())) state[draft] = unsent(state[draft] ?? {}, sent)
-  else if (state.trust) state.pending = () => saveDraft(state, draft, read, send)
+  else if (state.trust) state.pending = () => saveDraft(state, draft, read, send, sent)
   renderServerView()
 }
 

@@ -30,16 +30,15 @@ export function githubView(state: ServerWorkspace) {
 export const readGithub = (state: ServerWorkspace) => runRemoteSetup(state, 'github-status', {})
 
 function identityView(state: ServerWorkspace, github: GithubStatus) {
-  const identity = ({ name = '', email = '' } = state.github ?? github) => ({
-    name,
-    email,
-    ...state.githubDraft,
-  })
-  const field = draftFields(state, 'githubDraft', identity())
+  const identity = (entered: ServerWorkspace['githubDraft']) => {
+    const { name = '', email = '' } = state.github ?? github
+    return { name, email, ...entered }
+  }
+  const field = draftFields(state, 'githubDraft', identity(state.githubDraft))
   const limits = { required: true, maxLength: 320, disabled: state.busy }
-  async function send(): Promise<boolean> {
+  async function send(entered: ServerWorkspace['githubDraft']): Promise<boolean> {
     const { github: now = github } = state
-    const { name, email } = identity()
+    const { name, email } = identity(entered)
     if (name !== now.name || email !== now.email)
       return runRemoteSetup(state, 'github-identity', { name, email })
     toast('配置未变更')

@@ -22,9 +22,9 @@ const among = (options: ChoiceOption[], wanted: string) =>
 /** The defaults with which Codex begins a session on the host. */
 export function codexView(state: ServerWorkspace) {
   if (!state.environment) return unreadView(state, 'Codex')
-  const field = draftFields(state, 'codexDraft', codexForm(state))
-  const send = () => {
-    const { model, model_reasoning_effort: effort, sandbox_mode: permission } = codexForm(state)
+  const field = draftFields(state, 'codexDraft', codexForm(state, state.codexDraft))
+  const send = (entered: ServerWorkspace['codexDraft']) => {
+    const { model, model_reasoning_effort: effort, sandbox_mode: permission } = codexForm(state, entered)
     return runRemoteSetup(state, 'configure-codex', { model, effort, permission })
   }
   const save = () => saveDraft(state, 'codexDraft', 'detect', send)
@@ -41,21 +41,21 @@ export function codexView(state: ServerWorkspace) {
   </form>`
 }
 
-function codexForm({ environment, codexDraft }: ServerWorkspace): Required<CodexDefaults> {
+function codexForm({ environment }: ServerWorkspace, entered?: CodexDefaults): Required<CodexDefaults> {
   const { model = '', model_reasoning_effort, sandbox_mode } = environment?.codex ?? {}
   return {
     model,
     model_reasoning_effort: among(efforts, model_reasoning_effort || 'medium'),
     sandbox_mode: among(permissions, sandbox_mode || 'workspace-write'),
-    ...codexDraft,
+    ...entered,
   }
 }
 
 export function tmuxView(state: ServerWorkspace) {
   if (!state.environment) return unreadView(state, 'tmux')
-  const field = draftFields(state, 'tmuxDraft', tmuxForm(state))
-  const send = () => {
-    const form = tmuxForm(state)
+  const field = draftFields(state, 'tmuxDraft', tmuxForm(state, state.tmuxDraft))
+  const send = (entered: ServerWorkspace['tmuxDraft']) => {
+    const form = tmuxForm(state, entered)
     return runRemoteSetup(state, 'configure-tmux', { ...form, history: Number(form.history) })
   }
   const save = () => saveDraft(state, 'tmuxDraft', 'detect', send)
@@ -79,9 +79,9 @@ export function tmuxView(state: ServerWorkspace) {
 }
 
 /** What the host's own file leaves open begins with what suits a phone. */
-function tmuxForm({ environment, tmuxDraft }: ServerWorkspace) {
+function tmuxForm({ environment }: ServerWorkspace, entered: ServerWorkspace['tmuxDraft']) {
   const { history = 10_000, mouse = true, status = true, prefix = 'C-b' } = environment?.tmux ?? {}
-  return { history: `${history}`, mouse, status, prefix, ...tmuxDraft }
+  return { history: `${history}`, mouse, status, prefix, ...entered }
 }
 
 /** A form that began without the host's settings would save ours over them. */

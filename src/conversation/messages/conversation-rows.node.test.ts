@@ -1,12 +1,17 @@
 import { assert, test } from 'vitest'
 import type { SessionStatus, TimelineItem } from '../../shell/types'
-import { conversationRows, conversationTurns } from './conversation-rows'
+import { conversationRows, conversationTurns, isOpen } from './conversation-rows'
 
 type Item = Partial<TimelineItem>
 
 function rowsOf(
   items: Item[],
-  { status = 'running' as SessionStatus, hasOlder = false, historyBefore = 0 } = {},
+  {
+    status = 'running' as SessionStatus,
+    hasOlder = false,
+    historyBefore = 0,
+    detailPreferences = new Map<string, { open: boolean; completed: boolean }>(),
+  } = {},
 ) {
   const entries = items.map((item, index) => ({
     id: `i${index}`,
@@ -21,6 +26,7 @@ function rowsOf(
     turnMetrics: new Map(),
     hasOlder,
     historyBefore,
+    detailPreferences,
   }
   return conversationRows(entries, open)
 }
@@ -52,6 +58,23 @@ test('steps between messages share a row, done as soon as the agent has gone on'
       row.kind === 'steps' ? `${row.key} ${row.items.length}${row.done ? ' done' : ''}` : [],
     )
     assert.deepEqual(steps, expected, what)
+  }
+})
+
+test('a group of steps stays open when it grows at its beginning, and when two become one', () => {
+  const opened = { open: true, completed: true }
+  const closed = { open: false, completed: true }
+  const cases: [first: typeof opened | undefined, third: typeof opened, open: boolean][] = [
+    [undefined, opened, true],
+    [undefined, closed, false],
+    [closed, opened, true],
+    [{ open: true, completed: false }, opened, true],
+  ]
+  for (const [first, third, open] of cases) {
+    const detailPreferences = new Map([['process-i3', third]])
+    if (first) detailPreferences.set('process-i1', first)
+    const group = rowsOf([user, ran, ran, ran], { detailPreferences }).at(-1)!
+    assert.equal(isOpen({ detailPreferences }, group.key, true), open, JSON.stringify([first, third]))
   }
 })
 

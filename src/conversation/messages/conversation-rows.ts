@@ -20,7 +20,7 @@ export interface ConversationTurn {
 
 export type OpenConversation = Pick<
   Store,
-  'current' | 'finishedTurns' | 'turnMetrics' | 'hasOlder' | 'historyBefore'
+  'current' | 'finishedTurns' | 'turnMetrics' | 'hasOlder' | 'historyBefore' | 'detailPreferences'
 > & {
   /** The turn whose outcome shows on the activity line. */
   latestTurn?: string
@@ -44,9 +44,7 @@ export function conversationRows(
   const closeSteps = () => {
     if (!steps.length) return
     const done = isDone(stepsTurn) || steps.every(step => step.completed)
-    // Not by a number: older steps come in before these, and what the reader has opened stays open.
-    const key = `process-${steps[0]!.id}`
-    rows.push({ kind: 'steps', key, turn: stepsTurn, items: steps, done })
+    rows.push({ kind: 'steps', key: nameOf(steps, done, open), turn: stepsTurn, items: steps, done })
     steps = []
   }
 
@@ -80,6 +78,28 @@ export function conversationRows(
   closeSteps()
   if (olderPending) rows.push(olderRow)
   return rows
+}
+
+type Preferences = Pick<Store, 'detailPreferences'>
+
+/** What was opened while it ran closes when it is done; what was opened afterwards stays open. */
+export function isOpen({ detailPreferences }: Preferences, key: string, done: boolean): boolean {
+  const { open = false, completed = false } = detailPreferences.get(key) ?? {}
+  return open && (completed || !done)
+}
+
+/** A group of steps is opened and closed under these names of all its steps. */
+export const groupKey = ({ id }: TimelineItem) => `process-${id}`
+
+/**
+ * A group goes by its first step, or by the first that the reader knows: older ones may have come in before that. Of
+ * groups that have grown together, an open one counts.
+ */
+function nameOf(steps: TimelineItem[], done: boolean, open: Preferences): string {
+  const known = open.detailPreferences.size
+    ? steps.map(groupKey).filter(key => open.detailPreferences.has(key))
+    : []
+  return known.find(key => isOpen(open, key, done)) ?? known[0] ?? groupKey(steps[0]!)
 }
 
 const olderRow: ConversationRow = { kind: 'older', key: 'load-history', turn: 'load-history' }

@@ -24,6 +24,7 @@ test('the turns taken over from the last draw are those that would be made anew'
     turnMetrics: new Map(),
     hasOlder: false,
     historyBefore: 0,
+    detailPreferences: new Map(),
   }
   const ended = (turnId: string) =>
     open.turnMetrics.set(turnId, { turnId, status: 'completed', start: 0, end: 1 } as TurnMetric)

@@ -15,7 +15,7 @@ import { elapsedDuration, statuses } from '../../shell/text'
 import type { SessionStatus, TimelineItem } from '../../shell/types'
 import { warmUpMarkdown } from '../markdown/markdown'
 import { isFollowing, leastHeight, updateScrollDown } from '../view-position'
-import { type ConversationRow, type ConversationTurn, isBusy } from './conversation-rows'
+import { type ConversationRow, type ConversationTurn, groupKey, isBusy, isOpen } from './conversation-rows'
 import { currentTurns } from './current-turns'
 import { editRefusedMessage } from './message-actions'
 import { conversationMessageHtml } from './message-markup'
@@ -130,8 +130,10 @@ function shownBy(row: ConversationRow, claudeBusy: boolean): unknown[] {
     case 'note':
       return [row.item, row.repeats]
     case 'steps': {
-      const open = isOpen(row.key, row.done)
-      const cards = open ? row.items.flatMap(item => [item, isOpen(item.id, item.completed === true)]) : []
+      const open = isOpen(store, row.key, row.done)
+      const cards = open
+        ? row.items.flatMap(item => [item, isOpen(store, item.id, item.completed === true)])
+        : []
       return [row.items.length, row.done, open, ...cards]
     }
     case 'outcome':
@@ -186,27 +188,27 @@ function noteView(item: TimelineItem, repeats: number) {
 
 /** Steps are drawn only while their group is open: a long turn costs one line. */
 function stepsView(key: string, items: TimelineItem[], done: boolean) {
-  const open = isOpen(key, done)
+  const open = isOpen(store, key, done)
   const card = (item: TimelineItem) => {
     const completed = item.completed === true
-    const shown = isOpen(item.id, completed)
-    return toolHtml(item, { open: shown, toggle: event => toggle(event, item.id, shown, completed) })
+    const shown = isOpen(store, item.id, completed)
+    return toolHtml(item, { open: shown, toggle: event => toggle(event, [item.id], shown, completed) })
+  }
+  function toggleAll(event: Event): void {
+    const names = items.map(groupKey)
+    toggle(event, names.slice(names.indexOf(key)), open, done) // earlier ones would rename the group
   }
   return html`<details class="process-group" data-item=${key} data-completed=${String(done)} ?open=${open}>
-    <summary @click=${(event: Event) => toggle(event, key, open, done)}>${icon('list-tree')}执行过程 · ${items.length} 项${icon('chevron-down')}</summary>
+    <summary @click=${toggleAll}>${icon('list-tree')}执行过程 · ${items.length} 项${icon('chevron-down')}</summary>
     ${open ? html`<div class="line">${repeat(items, item => item.id, card)}</div>` : nothing}
   </details>`
 }
 
-/** What was opened while it ran closes when it is done; what was opened afterwards stays open. */
-function isOpen(key: string, done: boolean): boolean {
-  const { open = false, completed = false } = store.detailPreferences.get(key) ?? {}
-  return open && (completed || !done)
-}
-
-function toggle(event: Event, key: string, open: boolean, completed: boolean): void {
+function toggle(event: Event, keys: string[], open: boolean, completed: boolean): void {
   event.preventDefault() // the template opens and closes it
-  store.detailPreferences = new Map(store.detailPreferences).set(key, { open: !open, completed })
+  const preferences = new Map(store.detailPreferences)
+  for (const key of keys) preferences.set(key, { open: !open, completed })
+  store.detailPreferences = preferences
   void cached(`details:${store.current?.id}`, [...store.detailPreferences])
   renderMessages()
 }

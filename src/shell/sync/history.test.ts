@@ -52,7 +52,7 @@ async function readToTheBeginning(app: App, host: PracticeHost): Promise<void> {
     const toMarker = marker() ? edge + 40 - marker()!.getBoundingClientRect().top : 0
     view.scrollTop -= toMarker > 0 ? Math.min(toMarker, 1_500) : 1_500
     for (let frames = 0; frames < 3; frames++) await painted()
-    const read = elementBelow(app.document, '.turn > .message', edge + 200) as HTMLElement
+    const read = elementBelow(app.document, '.turn > .message, .tool', edge + 200) as HTMLElement
     const { top } = read.getBoundingClientRect()
     release()
     await app.waitFor(() => !marker()?.matches('.loading'), 'the older page')
@@ -87,19 +87,24 @@ test('a conversation kept on the device is complete again when it is read back, 
 })
 
 test('in one long turn the reader keeps their place, and the steps that they have opened stay open', async () => {
-  const steps = Array.from({ length: 250 }, (_, number) =>
-    number % 3
-      ? { id: `run-${number}`, type: 'commandExecution' as const, command: `pnpm test --shard ${number}` }
-      : { id: `say-${number}`, phase: 'commentary', text: '原因和结果都在这里。'.repeat(number % 20) },
-  )
-  const host = startHost({
-    sessions: [{ id: 's1', items: [{ type: 'userMessage', text: '问题' }, ...steps] }],
-  })
-  const app = await openApp(host, { session: 's1' })
-  await app.waitFor(() => shown(app).includes('say-249'))
-  await app.tap([...app.document.querySelectorAll('.process-group > summary')].at(-1)!)
-  await app.waitFor(() => app.document.querySelector('[data-item=run-248]'))
-  await readToTheBeginning(app, host)
-  assert.lengthOf(app.document.querySelectorAll('.process-group[open]'), 1)
-  assert.exists(app.document.querySelector('[data-item=run-248]'))
+  const fewSteps = 3
+  const longerThanPages = 249
+  for (const between of [fewSteps, longerThanPages]) {
+    const steps = Array.from({ length: 250 }, (_, number) =>
+      number % between
+        ? { id: `run-${number}`, type: 'commandExecution' as const, command: `pnpm test --shard ${number}` }
+        : { id: `say-${number}`, phase: 'commentary', text: '原因和结果都在这里。'.repeat(number % 20) },
+    )
+    const host = startHost({
+      sessions: [{ id: 's1', items: [{ type: 'userMessage', text: '问题' }, ...steps] }],
+    })
+    const app = await openApp(host, { session: 's1' })
+    await app.waitFor(() => shown(app).includes('say-249'))
+    await app.tap([...app.document.querySelectorAll('.process-group > summary')].at(-1)!)
+    await app.waitFor(() => app.document.querySelector('[data-item=run-248]'))
+    await readToTheBeginning(app, host)
+    assert.lengthOf(app.document.querySelectorAll('.process-group[open]'), 1)
+    assert.exists(app.document.querySelector('[data-item=run-248]'))
+    app.close()
+  }
 })

@@ -46,10 +46,14 @@ function firstBelow(elements: HTMLCollection, edge: number): HTMLElement | undef
  */
 export function holdReadingPlace(isEmpty: (row: Element) => boolean = () => false): () => void {
   const view = $('messages')
-  const { bottom } = view.getBoundingClientRect()
+  const { top, bottom } = view.getBoundingClientRect()
   const first = topRow()
   const read: Element[] = []
   for (let row: Element | null | undefined = first; row && row.getBoundingClientRect().top < bottom; ) {
+    // An open group of steps may be longer than the view, and older ones come in at its beginning.
+    const steps = row.querySelector(':scope > .line')?.children
+    const step = steps && firstBelow(steps, top)
+    if (step) read.push(step)
     if (!isEmpty(row)) read.push(row)
     row = row.nextElementSibling ?? row.parentElement?.nextElementSibling?.firstElementChild
   }

@@ -76,7 +76,7 @@ export async function readAfterRun(state: ServerWorkspace, read: () => unknown):
   }
   await read()
   if (!failure || state.busy) return
-  Object.assign(state, { error: failure, message: '' })
+  Object.assign(state, { error: failure, failedRead: false, message: '' })
   renderServerView()
 }
 

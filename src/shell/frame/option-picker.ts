@@ -1,10 +1,10 @@
 import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { atDesk } from '../host'
 import { $, onBackdrop } from './elements'
 import { icon } from './icons'
 import { positionToast } from './notices'
 import { hidePathBubble } from './touch/path-bubble'
+import { writesOn } from './touch/writing'
 
 export interface ChoiceOption {
   value: string
@@ -129,7 +129,7 @@ export function initOptionPicker(): void {
     positionToast()
     if (!trigger) return
     trigger.ariaExpanded = 'false'
-    const writes = atDesk() && document.activeElement instanceof HTMLTextAreaElement
+    const writes = writesOn(document.activeElement, trigger)
     if (!writes && trigger.isConnected && !trigger.disabled && trigger.checkVisibility())
       trigger.focus({ preventScroll: true })
     trigger = null

@@ -16,7 +16,7 @@ const presses: [pressed: string, back?: string][] = [
   ['a[href="README.md"]', '#reader-back'],
 ]
 
-test('at a desk one writes on after each press; on a phone no keyboard comes up by itself', async () => {
+test('at a desk one writes on after each press, if one has begun; on a phone no keyboard comes up by itself', async () => {
   for (const atDesk of [true, false]) {
     const host = startHost({
       sessions: [{ id: 's1', items: [{ text: '[README.md](README.md)' }], requests }],
@@ -30,6 +30,10 @@ test('at a desk one writes on after each press; on a phone no keyboard comes up 
       },
     })
     const input = app.find<HTMLTextAreaElement>('#input')
+    input.focus()
+    await app.tap('.question-choice')
+    assert.isTrue(app.document.activeElement?.matches('.question-choice input'), 'Enter submits the answer')
+    input.value = '字 '
     for (const [pressed, back] of presses) {
       input.focus()
       await app.tap(pressed)
@@ -37,7 +41,7 @@ test('at a desk one writes on after each press; on a phone no keyboard comes up 
       if (atDesk) await userEvent.keyboard('字 ')
       else assert.notEqual(app.document.activeElement, input, pressed)
     }
-    assert.equal(input.value, atDesk ? '字 '.repeat(presses.length) : '')
+    assert.equal(input.value, '字 '.repeat(atDesk ? presses.length + 1 : 1))
     app.close()
   }
 })

@@ -19,6 +19,16 @@ export function initWriting(): void {
   addEventListener('keydown', () => (text = undefined), { capture: true })
   // A link can be dragged into the text, and a label gives the focus to its tick: both need their press.
   addEventListener('focusin', ({ target }) => {
-    if ((target as Element).matches(ticks)) text?.focus({ preventScroll: true })
+    const control = target as Element
+    if (control.matches(ticks) && writesOn(text, control)) text.focus({ preventScroll: true })
   })
+}
+
+/**
+ * Whether a control that was pressed gives the focus back to the text that had it. An empty one waits for nothing:
+ * Enter belongs to the question that was just answered. But who chooses a group's recipients writes to them next.
+ */
+export function writesOn(text: unknown, control: Element): text is HTMLTextAreaElement {
+  if (!(text instanceof HTMLTextAreaElement) || !atDesk()) return false
+  return Boolean(text.value || text.form?.contains(control))
 }

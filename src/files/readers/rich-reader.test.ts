@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { projectRoot } from '../../../practice/connector/disk/contents'
 import { wordDocument } from '../../../practice/connector/disk/samples/word'
 import { loginWorkbook } from '../../../practice/connector/disk/samples/workbook'
@@ -15,20 +16,26 @@ import '../viewers/word'
 const shown = <T extends HTMLElement>(app: App, selector: string) =>
   app.waitFor(() => (app.text('#rich-status') ? null : app.find<T>(`#rich-content ${selector}`)), selector)
 
-test('a Word document cannot leave its frame, and one that would unpack to too much is refused', async () => {
+test('a Word document cannot leave its frame, keys read on and close it, and one that would unpack to too much is refused', async () => {
   const { host, app } = await openLinks(['docs/发布方案.docx', '炸弹.docx'])
   await app.tap('docs/发布方案.docx')
   const frame = await shown<HTMLIFrameElement>(app, 'iframe')
   const inside = new DOMParser().parseFromString(frame.srcdoc, 'text/html')
-  assert.equal(frame.getAttribute('sandbox'), '')
+  assert.equal(frame.getAttribute('sandbox'), 'allow-same-origin')
   assert.include(inside.querySelector('table')?.textContent, '灰度比例')
   assert.deepEqual(
     [...inside.querySelectorAll('a')].map(link => link.getAttribute('href')),
     ['about:srcdoc#rollback', null],
   )
 
+  await userEvent.keyboard('{PageDown}')
+  assert.isAbove(frame.contentWindow!.scrollY, 0)
+  assert.equal(app.document.activeElement?.id, 'rich-back')
+  await app.tap(frame)
+  await app.waitFor(() => app.document.activeElement === frame, 'the focus in the document')
+  await userEvent.keyboard('{Escape}')
+
   host.world.disk.write(`${projectRoot}/炸弹.docx`, wordDocument(' '.repeat(33 * 2 ** 20)))
-  await app.tap('#rich-back')
   await app.tap('炸弹.docx')
   await app.sees('文件无法预览', '#rich-status')
   host.world.disk.write(`${projectRoot}/炸弹.docx`, loginWorkbook('xlsx')) // sound, but no Word document
@@ -41,11 +48,6 @@ test('a Word document’s bullets show without their font, and a wide picture sh
   const { app } = await openLinks(['docs/发布方案.docx'])
   await app.tap('docs/发布方案.docx')
   const frame = await shown<HTMLIFrameElement>(app, 'iframe')
-  frame.sandbox.add('allow-same-origin') // from now on we can look in
-  await new Promise(loaded => {
-    frame.addEventListener('load', loaded, { once: true })
-    frame.srcdoc += ''
-  })
   const page = frame.contentDocument!
   assert.include(page.body.textContent, '▪\u2003灰度开关能用')
 

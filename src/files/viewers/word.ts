@@ -45,12 +45,20 @@ export async function showWordDocument(view: RichView, bytes: Uint8Array): Promi
 
   const frame = document.createElement('iframe')
   frame.title = view.name
-  frame.setAttribute('sandbox', '')
+  // No script runs in there. The origin lets the reading keys move the text while the focus stays outside.
+  frame.setAttribute('sandbox', 'allow-same-origin')
   frame.srcdoc = `<!doctype html><meta charset="utf-8">
     <meta name="viewport" content="width=device-width, initial-scale=1">
     <meta http-equiv="Content-Security-Policy" content="${policy}">
     <style>${look}</style><body>${harmless(styles.innerHTML + body.innerHTML)}`
-  frame.addEventListener('load', () => view.update({ status: '' }))
+  frame.addEventListener('load', () => {
+    view.update({ status: '' })
+    // A press on the text takes the focus into the frame, which keeps its keys to itself.
+    frame.contentWindow?.addEventListener('keydown', ({ key }) => {
+      if (key === 'Escape')
+        frame.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+    })
+  })
   view.content.replaceChildren(frame)
 }
 

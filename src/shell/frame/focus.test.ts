@@ -36,6 +36,13 @@ test('Tab passes over what the waiting panel and the drawer cover, and an answer
   await pressOn(app, '#project-files', '{Tab}')
   assert.exists(focused(app).closest('#messages'))
 
+  await pressOn(app, '#input', '{Tab}{Shift>}{Tab}{/Shift}')
+  assert.equal(focused(app).id, 'input')
+  await userEvent.keyboard('{Escape}')
+  await new Promise(requestAnimationFrame) // by then a focus that was lost would have been found again
+  await new Promise(requestAnimationFrame)
+  assert.equal(focused(app), app.document.body)
+
   await pressOn(app, '#menu', '{Enter}')
   await app.waitFor(() => focused(app).id === 'sidebar')
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}')

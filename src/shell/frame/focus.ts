@@ -89,7 +89,8 @@ function recoverFocus(): void {
   const dialog = [...document.querySelectorAll<HTMLElement>('dialog[open]')].at(-1) ?? null
   const trail = trails.get(dialog) ?? []
   const control = trail[0]?.element
-  if (control?.matches(':disabled') && control.offsetWidth) return // Tab goes on from there
+  // It is disabled, or a field that Escape has left: Tab goes on from there.
+  if (control?.matches(':disabled, :read-write') && control.offsetWidth) return
   const views = document.querySelectorAll<HTMLElement>(dialog ? 'dialog[open] > header > h2' : '#app > main')
   for (const place of [...trail.flatMap(heirsOf), ...views]) if (takesFocus(place)) return
 }

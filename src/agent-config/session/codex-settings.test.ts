@@ -24,6 +24,8 @@ test('settings that are saved during a turn wait for its end, and can be cancell
   await app.choose('#config-permissions', '只读')
   release()
   await app.sees('之后的更改需要再次保存', '#toast')
+  const box = (selector: string) => app.find(selector).getBoundingClientRect()
+  assert.isBelow(box('#toast').bottom, box('.settings-save').top)
   assert.equal(fieldValue(app, '#config-permissions'), 'read-only')
   await app.choose('#config-permissions', '完全访问')
   assert.equal(fieldValue(app, '#config-permissions'), 'danger-full-access')

@@ -183,7 +183,9 @@ export function numberParagraphs(part: Document, { listOf, styles, usualStyle }:
 /** Word gives no number to a hidden paragraph, nor to one in a cell that is a part of the cell above. */
 function isUnseen(paragraph: Element): boolean {
   if (switchIn(childOf(childOf(paragraph, 'pPr'), 'rPr'), 'vanish')) return true
-  const merged = childOf(childOf(paragraph.parentElement, 'tcPr'), 'vMerge')
+  // A cell's properties come first. To look on would be to look through the whole text, for each paragraph.
+  const properties = paragraph.parentElement?.firstElementChild
+  const merged = properties?.localName === 'tcPr' ? childOf(properties, 'vMerge') : undefined
   return Boolean(merged) && attributeOf(merged, 'val') !== 'restart'
 }
 

@@ -1,6 +1,7 @@
 import { assert, test } from 'vitest'
 import { wordDocument } from '../../../practice/connector/disk/samples/word'
 import { showWordDocument } from './word'
+import { readParts } from './word-parts'
 
 const shapes = 'xmlns:v="urn:schemas-microsoft-com:vml"'
 const run = (content: string) => `<w:r>${content}</w:r>`
@@ -126,4 +127,27 @@ test('a small file made to keep the page busy opens at once', { timeout: 60_000 
   const font = `<w:rPr><w:rFonts w:ascii="a${' '.repeat(500_000)}&quot;"/></w:rPr>`
   const page = await shown(`<w:p>${run(`${font}<w:t><![CDATA[${groups}]]></w:t>`)}</w:p>`)
   assert.equal(page.querySelector('article')!.textContent, groups)
+})
+
+test('in a long text each numbered paragraph costs the same', () => {
+  const item = `<w:p><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr>${words('项')}</w:p>`
+  const numbering = `<w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:lvlText w:val="%1"/></w:lvl></w:abstractNum>
+    <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`
+  const name = Object.getOwnPropertyDescriptor(Element.prototype, 'localName')!
+  /** How many elements are looked at. */
+  const costOf = (count: number) => {
+    let looks = 0
+    const get = function (this: Element) {
+      looks++
+      return name.get!.call(this)
+    }
+    Object.defineProperty(Element.prototype, 'localName', { ...name, get })
+    try {
+      readParts(wordDocument(item.repeat(count), { numbering }))
+    } finally {
+      Object.defineProperty(Element.prototype, 'localName', name)
+    }
+    return looks
+  }
+  assert.isBelow(costOf(1_000), 3 * costOf(500))
 })

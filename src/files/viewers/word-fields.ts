@@ -1,10 +1,10 @@
 import { replaceSymbols } from '../../presentation/render/text/symbols'
-import { drawEquation } from './word-equations'
+import { drawEquation, type Piece } from './word-equations'
 import { pageSign, type Signs, signFor } from './word-signs'
 import { attributeOf, childOf, switchIn, valueIn, wordElement, wordText } from './word-xml'
 
 interface Field {
-  code: string
+  code: Piece[]
   /** What a field of a form holds. */
   form?: Element
   /** How many pieces of text were seen before the code, or before the result. */
@@ -24,12 +24,13 @@ export function showResults(part: Document, signs: Signs): void {
   for (const piece of part.querySelectorAll('r > :not(rPr)')) {
     const field = open.at(-1)
     if (piece.localName === 'instrText') {
-      if (field && !field.hasResult) field.code += piece.textContent
+      if (field && !field.hasResult)
+        field.code.push({ text: piece.textContent!, look: childOf(piece.parentElement, 'rPr') })
       takeOut(piece)
     } else if (piece.localName === 'fldChar') {
       const type = attributeOf(piece, 'fldCharType')
       if (type === 'begin') {
-        open.push({ code: '', form: childOf(piece, 'ffData'), from: seen.length, hasResult: false })
+        open.push({ code: [], form: childOf(piece, 'ffData'), from: seen.length, hasResult: false })
       } else if (field) {
         // Only now: a field that never ends hides nothing.
         if (!field.hasResult) for (const code of seen.splice(field.from)) takeOut(code)
@@ -37,7 +38,8 @@ export function showResults(part: Document, signs: Signs): void {
         if (type === 'end') {
           open.pop()
           // What a header says of its page is stored once, for all pages.
-          if (isHeader && pageField.test(field.code)) for (const old of seen.splice(field.from)) takeOut(old)
+          if (isHeader && pageField.test(textOf(field)))
+            for (const old of seen.splice(field.from)) takeOut(old)
           const isEmpty = seen.length - field.from < 2 && !seen[field.from]?.textContent
           const result = isEmpty ? workedOut(field, part, signs) : undefined
           if (result) {
@@ -51,6 +53,7 @@ export function showResults(part: Document, signs: Signs): void {
   }
 }
 
+const textOf = (field: Field) => field.code.map(piece => piece.text).join('')
 const pageField = /^\s*(PAGE|NUMPAGES|SECTIONPAGES)\b/i
 
 /** With the run that held nothing else: a table of contents has thousands. */
@@ -74,8 +77,8 @@ function markSimpleFields(part: Document): void {
   }
 }
 
-function workedOut({ code, form }: Field, part: Document, signs: Signs): Element | undefined {
-  const [, name = '', rest = ''] = /^\s*(\w+)(.*)/s.exec(code) ?? []
+function workedOut(field: Field, part: Document, signs: Signs): Element | undefined {
+  const [, name = '', rest = ''] = /^\s*(\w+)(.*)/s.exec(textOf(field)) ?? []
   switch (name.toUpperCase()) {
     case 'PAGE':
       return signFor(part, pageSign('page-number'), signs)
@@ -83,13 +86,13 @@ function workedOut({ code, form }: Field, part: Document, signs: Signs): Element
     case 'SECTIONPAGES':
       return signFor(part, pageSign('page-count'), signs)
     case 'EQ':
-      return signFor(part, drawEquation(rest), signs)
+      return signFor(part, drawEquation(field.code), signs)
     case 'FORMCHECKBOX': {
-      const box = childOf(form, 'checkBox')
+      const box = childOf(field.form, 'checkBox')
       return wordText(part, (switchIn(box, 'checked') ?? switchIn(box, 'default')) ? '☒' : '☐')
     }
     case 'FORMDROPDOWN': {
-      const list = childOf(form, 'ddList')
+      const list = childOf(field.form, 'ddList')
       const entries = Array.from(list?.children ?? []).filter(child => child.localName === 'listEntry')
       const chosen = Number(valueIn(list, 'result') ?? valueIn(list, 'default') ?? 0)
       return wordText(part, attributeOf(entries[chosen], 'val') ?? '')

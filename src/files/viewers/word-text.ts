@@ -1,5 +1,4 @@
 import { replaceSymbols } from '../../presentation/render/text/symbols'
-import { ruby } from './word-equations'
 import { showResults } from './word-fields'
 import { drawFormula } from './word-formulas'
 import { pageSign, type Signs, signFor } from './word-signs'
@@ -52,6 +51,14 @@ function formulaRun(part: Document, formula: Element, signs: Signs): Element {
     wordElement(part, 'rPr', ...(size ? [size] : [])),
     signFor(part, drawFormula(formula), signs),
   )
+}
+
+function ruby(text: string, reading: string): HTMLElement {
+  const whole = document.createElement('ruby')
+  const above = document.createElement('rt')
+  above.textContent = reading
+  whole.append(text, above)
+  return whole
 }
 
 function unwrapUnknown(holder: Element): void {

@@ -83,6 +83,38 @@ test('formulas keep their exponents, indices, names and accents', async () => {
   assert.lengthOf(math.querySelector('msubsup')!.children, 3)
 })
 
+test('a vector has its arrow above it, an ion its charge, a reaction its conditions on both sides', async () => {
+  const equation = (...code: string[]) =>
+    run('<w:fldChar w:fldCharType="begin"/>') +
+    code
+      .map(text => run(text.replace(/[^<>]+$/, '<w:instrText xml:space="preserve">$&</w:instrText>')))
+      .join('') +
+    run('<w:fldChar w:fldCharType="end"/>')
+  const place = (name: string) => `<w:rPr><w:vertAlign w:val="${name}script"/></w:rPr>`
+  const equations = [
+    equation('eq \\o(AB,\\s\\up6(→)) \\* MERGEFORMAT'),
+    equation('eq \\o\\al(', `${place('super')}2－`, ',', `${place('sub')}4`, ')'),
+    equation('eq \\f(\\o(\\s\\up9(点燃),====,\\s\\do9(△)),3)'),
+  ]
+  const page = await shown(`<w:p>${equations.join('')}</w:p>`)
+  const frame = document.createElement('iframe')
+  frame.srcdoc = page.documentElement.outerHTML
+  document.body.append(frame)
+  await new Promise(resolve => frame.addEventListener('load', resolve))
+  const heightOf = (text: string) => {
+    const parts = Array.from(frame.contentDocument!.querySelectorAll('span'))
+    return parts.findLast(part => part.textContent === text)!.getBoundingClientRect().top
+  }
+  const pairs = [
+    ['→', 'AB'],
+    ['2－', '4'],
+    ['点燃', '===='],
+    ['====', '△'],
+  ] as const
+  for (const [upper, lower] of pairs) assert.isBelow(heightOf(upper), heightOf(lower), upper + lower)
+  frame.remove()
+})
+
 test('clauses and notes are numbered as Word counts them', async () => {
   const value = (name: string, text: string | number) => `<w:${name} w:val="${text}"/>`
   const level = (at: number, format: string, text: string, more = '') =>

@@ -19,6 +19,8 @@ test('a page holds what its cells show, also where rows are missing, and the mer
     '!merges': merges,
     A1: { t: 'n', v: 0.183, z: '0.0%' },
     B1: { t: 'z', f: 'SUM(A1)' }, // never calculated
+    C1: { t: 'b', v: true },
+    D1: { t: 'e', v: 0x2a },
     B3: { t: 's', v: '长'.repeat(10_001) },
     AN250: { t: 's', v: '末' },
   })
@@ -28,7 +30,7 @@ test('a page holds what its cells show, also where rows are missing, and the mer
     [first.values.length, first.headings.at(-1), first.merges],
     [100, 'AF', merges.slice(0, 2)],
   )
-  assert.deepEqual(first.values[0]?.slice(0, 3), ['18.3%', '=SUM(A1)', ''])
+  assert.deepEqual(first.values[0]?.slice(0, 5), ['18.3%', '=SUM(A1)', 'TRUE', '#N/A', ''])
   assert.deepEqual([first.values[1]?.join(''), first.values[2]?.[1]?.length], ['', 10_000])
 
   const last = sheetPage(book, { sheet: 0, row: 200, column: 32 })
@@ -44,7 +46,7 @@ test('an empty sheet has one cell, and a long one ends after 100,000 rows, whate
   const down = (row: number) => ({
     '!ref': `A1:A${row}`,
     A1: { t: 'n', v: 1 },
-    [`A${row}`]: { t: 'n', v: 1 },
+    [`A${row}`]: { t: 'n', v: 0 },
   })
   assert.deepEqual(sizeOf({}), [1, false])
   assert.deepEqual(sizeOf(down(100_000)), [100_000, false])
@@ -114,11 +116,12 @@ test('a workbook of Excel 95 is read in its own code page', () => {
   assert.deepEqual([book.SheetNames, firstRow(book)], [['表格'], ['中文']])
 })
 
-test('an archive that would unpack to more than 512 MB is refused at once', () => {
-  const file = zipSync({ 'xl/workbook.xml': new Uint8Array(1) }, { level: 0 })
+test('an archive that would unpack to more than 512 MB is refused before any of it is unpacked', () => {
+  const file = zipSync({ a: new Uint8Array(9), b: [new Uint8Array(1), { level: 0 }] })
+  file[31] = 0xff // now the first part can't be unpacked
   const view = new DataView(file.buffer)
   const directory = view.getUint32(file.length - 6, true)
-  view.setUint32(directory + 24, 513 * 2 ** 20, true)
+  view.setUint32(directory + 47 + 24, 513 * 2 ** 20, true)
   try {
     assert.fail(`read ${readWorkbook(file).SheetNames}`)
   } catch (error) {

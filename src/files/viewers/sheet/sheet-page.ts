@@ -27,6 +27,7 @@ export function readWorkbook(bytes: Uint8Array): WorkBook {
     sheetStubs: isZip, // else formulas without a stored result are left out; in old files it erases values
     cellFormula: true,
     cellNF: true,
+    cellText: false, // that of a page is made when it is shown
     cellHTML: false,
     cellStyles: false,
     bookVBA: false,
@@ -78,7 +79,7 @@ function lastCell(sheet: WorkSheet): { r: number; c: number } {
   const last = utils.decode_range(sheet['!fullref'] ?? sheet['!ref'] ?? 'A1').e
   const cells: CellObject[][] = sheet['!data'] ?? []
   cells.forEach((row, r) => {
-    const c = row.findLastIndex(cell => cell?.w ?? cell?.f ?? cell?.v)
+    const c = row.findLastIndex(cell => cell && (cell.t === 'z' ? cell.f : cell.v !== ''))
     if (c >= 0) Object.assign(last, { r: Math.max(last.r, r), c: Math.max(last.c, c) })
   })
   return last
@@ -92,8 +93,10 @@ const stretch = (first: number, length: number, end: number) =>
 
 function cellText(cell: CellObject | undefined, is1904: boolean): string {
   if (!cell) return ''
-  const { t, w, v, f, z = 'General' } = cell
-  const isStored = (t === 'n' || t === 's') && v !== undefined // else a formula that was never calculated
-  const text = isStored ? formatted(v as number | string, String(z), is1904) : (w ?? (f ? `=${f}` : ''))
+  const { t, v, f, z = 'General' } = cell
+  let text = f ? `=${f}` : '' // of a formula that was never calculated
+  // The package knows Excel's errors, but not those of other programs.
+  if (t === 'e' || t === 'b') text = utils.format_cell(cell) ?? '#ERROR!'
+  else if (t !== 'z' && v !== undefined) text = formatted(v as number | string, String(z), is1904)
   return text.slice(0, longestText)
 }

@@ -164,7 +164,8 @@ export function readZipEntries(
 ): { entries: ZipEntry[] } {
   let total = 0
   let tooLarge = ''
-  const files = attempt(() =>
+  // All sizes are added up before anything is unpacked.
+  attempt(() =>
     unzipSync(bytes, {
       filter: ({ name, originalSize }) => {
         total += originalSize
@@ -172,11 +173,12 @@ export function readZipEntries(
         if (originalSize > largestXml && /\.(xml|rels|vml)$/i.test(name)) {
           tooLarge ||= `part "/${name}" is too large: it exceeds 32 MB`
         }
-        return !tooLarge
+        return false
       },
     }),
   )
   if (tooLarge) throw new Error(tooLarge)
+  const files = attempt(() => unzipSync(bytes))
   return { entries: Object.entries(files).map(([name, data]) => ({ name, data })) }
 }
 

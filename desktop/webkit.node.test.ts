@@ -1,9 +1,14 @@
 import { mkdtempSync, rmSync } from 'node:fs'
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, test } from 'vitest'
+import { pipeline } from 'node:stream/promises'
+import { setTimeout } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { patiently } from '../practice/harness/core-page'
 import { npmStart } from '../practice/harness/node/start'
 import { openWebKit } from '../practice/harness/node/webkit'
+import { listen } from './node/network'
 
 // The built app in the engine of every iPhone, which goes its own ways.
 
@@ -19,11 +24,64 @@ afterAll(async () => {
   rmSync(home, { recursive: true })
 })
 
-test('a typed message gets its answer', async () => {
-  const page = await openWebKit(app.desktop)
+/** A way to the app on which no style sheet is found at first, and each comes late from then on. */
+async function badLine() {
+  const { host, port, href } = new URL(app.desktop)
+  const line = { address: '', losesStyles: true }
+  const relay = await listen(0, socket => {
+    async function* toApp(requests: AsyncIterable<Buffer>) {
+      for await (const bytes of requests) {
+        const request = bytes.toString('latin1').replaceAll(own, host) // the app answers to its own address alone
+        const asksForStyles = /^GET \S+\.css /.test(request)
+        if (asksForStyles) await setTimeout(1_000)
+        yield Buffer.from(
+          asksForStyles && line.losesStyles ? request.replace('.css', '.lost') : request,
+          'latin1',
+        )
+      }
+    }
+    pipeline(socket, toApp, connect(Number(port), '127.0.0.1'), socket).catch(() => {}) // the page has gone
+  })
+  onTestFinished(relay.close)
+  const own = `127.0.0.1:${relay.port}`
+  line.address = href.replace(host, own)
+  return line
+}
+
+test('over a bad line the app opens whole, and one can write, read a document and use a terminal', async () => {
+  const line = await badLine()
+  const page = await openWebKit(line.address)
+  const isWhole = () =>
+    page.run('return document.readyState === "complete" && !document.getElementById("not-started")')
+  await page.shows('#not-started', '页面没有加载完整')
+  line.losesStyles = false
+  await page.ask('/refresh', {})
+  await expect.poll(isWhole, patiently).toBe(true)
+
   await page.click('#recent-sessions .row-button', '从这里开始')
   await page.click('#input')
   await page.type('你好')
   await page.click('#send')
   await page.shows('#messages', '收到：你好')
+
+  await page.click('#project-files')
+  await page.click('.file-row [title="docs"]')
+  await page.click('.file-row [title="发布方案.docx"]')
+  await page.shows('#rich-reader:has(#rich-status:empty) iframe')
+  await page.ask('/frame', { id: 0 })
+  await page.shows('body', '发布方案')
+  await page.ask('/frame', { id: null })
+  await page.click('#rich-back')
+  await page.click('#management-page-back')
+
+  await page.click('#nav-terminal')
+  await page.click('#terminal-new')
+  await page.click('.row', '练习服务器')
+  await page.shows('.xterm-rows', 'deploy@')
+  await page.type('ls')
+  await page.press('Enter')
+  await page.shows('.xterm-rows', 'backup.bin')
+  await page.ask('/refresh', {})
+  await page.shows('.xterm-rows', 'backup.bin')
+  await expect.poll(isWhole, patiently).toBe(true)
 })

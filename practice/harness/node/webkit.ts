@@ -30,7 +30,7 @@ const narrow = '* { min-width: 0; padding: 0; border-width: 0; -gtk-icon-source:
 const keys: Record<string, string> = {
   Backspace: '\uE003',
   Tab: '\uE004',
-  Enter: '\uE007',
+  Enter: '\uE006',
   Shift: '\uE008',
   Control: '\uE009',
   Alt: '\uE00A',

@@ -88,7 +88,11 @@ export default defineConfig({
     projects: [
       {
         extends: true,
-        test: { name: 'node', include: ['{src,desktop,practice,scripts}/**/*.node.test.ts'] },
+        test: {
+          name: 'node',
+          include: ['{src,desktop,practice,scripts}/**/*.node.test.ts'],
+          exclude: process.platform === 'linux' ? [] : ['desktop/webkit.node.test.ts'], // see scripts/programs.ts
+        },
       },
       {
         extends: true,

@@ -31,13 +31,12 @@ async function badLine() {
   const relay = await listen(0, socket => {
     async function* toApp(requests: AsyncIterable<Buffer>) {
       for await (const bytes of requests) {
-        const request = bytes.toString('latin1').replaceAll(own, host) // the app answers to its own address alone
-        const asksForStyles = /^GET \S+\.css /.test(request)
-        if (asksForStyles) await setTimeout(1_000)
-        yield Buffer.from(
-          asksForStyles && line.losesStyles ? request.replace('.css', '.lost') : request,
-          'latin1',
-        )
+        let request = bytes.toString('latin1').replaceAll(own, host) // the app answers to its own address alone
+        if (/^GET \S+\.css /.test(request)) {
+          await setTimeout(1_000)
+          if (line.losesStyles) request = request.replace('.css', '.lost')
+        }
+        yield Buffer.from(request, 'latin1')
       }
     }
     pipeline(socket, toApp, connect(Number(port), '127.0.0.1'), socket).catch(() => {}) // the page has gone

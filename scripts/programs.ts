@@ -20,7 +20,7 @@ export const neededPrograms: Record<string, NeededProgram> = {
   Git: { find: () => findProgram('git'), packages: ['git'] },
   'Python 3.10 with venv': { find: findPython, packages: ['python3', 'python3-venv'] },
   'ssh-keygen': { find: () => findProgram('ssh-keygen'), packages: ['openssh-client'] },
-  // Not on macOS, where there is neither. The tests in WebKit are left out there.
+  // macOS has neither: the tests in WebKit are left out there.
   ...(process.platform === 'linux' && {
     WebKitWebDriver: { find: () => findProgram('WebKitWebDriver'), packages: ['webkit2gtk-driver'] },
     Xvfb: { find: () => findProgram('Xvfb'), packages: ['xvfb'] },

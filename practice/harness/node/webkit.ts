@@ -46,12 +46,19 @@ const seen = `
     element.checkVisibility({ checkVisibilityCSS: true }) && element.textContent.includes(text))
 `
 
+/** Whether the element is where it was two frames ago. */
+const standsStill = `
+  const [element, tell] = arguments
+  const place = () => JSON.stringify(element.getBoundingClientRect())
+  const before = place()
+  requestAnimationFrame(() => requestAnimationFrame(() => tell(place() === before)))
+`
+
 /** Opens a page in Safari's engine, which ends with the test. Clicks and keys come as a person's do. */
 export async function openWebKit(url: string, { width, height } = { width: 390, height: 844 }) {
   const home = mkdtempSync(join(tmpdir(), 'webkit-'))
   const look = join(home, '.config/gtk-3.0')
   mkdirSync(look, { recursive: true })
-  writeFileSync(join(look, 'settings.ini'), '[Settings]\ngtk-enable-animations=0\n')
   writeFileSync(join(look, 'gtk.css'), narrow)
   const port = await freePorts()
   const child = spawn('sh', ['-c', programs, 'sh', String(port), home], {
@@ -63,7 +70,6 @@ export async function openWebKit(url: string, { width, height } = { width: 390, 
       LANG: 'C.UTF-8',
       HOME: home,
       DBUS_SESSION_BUS_ADDRESS: 'disabled:', // else GTK may start a bus that nobody ends
-      LIBGL_ALWAYS_SOFTWARE: '1',
       WEBKIT_DISABLE_COMPOSITING_MODE: '1',
       WEBKIT_DISABLE_SANDBOX_THIS_IS_DANGEROUS: '1', // root can have none, and the pages are our own
     },
@@ -93,11 +99,10 @@ export async function openWebKit(url: string, { width, height } = { width: 390, 
 
   const page = {
     run,
-    /** Downloads land here, or in a folder below. */
+    /** Downloads land here. */
     home,
-    /** Speaks WebDriver in this session: `ask('/element/…/value', { text })`. */
+    /** Speaks WebDriver in this session: `ask('/refresh', {})`. */
     ask: <T>(path: string, body?: object) => ask<T>(session + path, body),
-    open: (url: string) => ask(`${session}/url`, { url }),
 
     /** Waits until it can be seen. */
     shows: (selector: string, text = '') =>
@@ -105,13 +110,14 @@ export async function openWebKit(url: string, { width, height } = { width: 390, 
         .poll(() => run(seen, selector, text), { ...patiently, message: `${selector} ${text}` })
         .toBeTruthy(),
 
-    /** Waits until it can be pressed: nothing else lies over it. */
+    /** Waits until it stands still and nothing else lies over it. */
     async click(selector: string, text = ''): Promise<void> {
       const press = async () => {
         const element = await run<Record<string, string> | null>(seen, selector, text)
         if (!element) return 'is not there'
-        const [id] = Object.values(element)
-        return ask(`${session}/element/${id}/click`, {}).catch(error => error.message)
+        const still = await ask(`${session}/execute/async`, { script: standsStill, args: [element] })
+        if (!still) return 'moves'
+        return ask(`${session}/element/${Object.values(element)[0]}/click`, {})
       }
       await expect.poll(press, { ...patiently, message: `${selector} ${text}` }).toBeNull()
     },
@@ -133,14 +139,12 @@ export async function openWebKit(url: string, { width, height } = { width: 390, 
         ...pressed.toReversed().map(value => ({ type: 'keyUp', value })),
       ])
     },
-
-    picture: async () => Buffer.from(await ask<string>(`${session}/screenshot`), 'base64'),
   }
 
   const size = (rect: object) => ask(`${session}/window/rect`, rect)
   await size({ width, height })
   const [innerWidth, innerHeight] = await run<[number, number]>('return [innerWidth, innerHeight]')
   await size({ width: 2 * width - innerWidth, height: 2 * height - innerHeight })
-  await page.open(url)
+  await page.ask('/url', { url })
   return page
 }

@@ -1,7 +1,7 @@
 import { assert, test } from 'vitest'
 import { wordDocument } from '../../../practice/connector/disk/samples/word'
 import { showWordDocument } from './word'
-import { readParts } from './word-parts'
+import { readParts } from './word/package'
 
 const shapes = 'xmlns:v="urn:schemas-microsoft-com:vml"'
 const run = (content: string) => `<w:r>${content}</w:r>`

@@ -1,10 +1,10 @@
 import { parseAsync, renderDocument } from 'docx-preview'
 import createPurifier from 'dompurify'
 import type { RichView } from './rich-view'
-import { unpackDrawings } from './word-drawings'
-import { readParts } from './word-parts'
-import { fitPictures, mendPictures } from './word-pictures'
-import { placeSigns } from './word-signs'
+import { unpackDrawings } from './word/document/drawings'
+import { fitPictures, mendPictures } from './word/drawn/pictures'
+import { readParts } from './word/package'
+import { placeSigns } from './word/signs'
 
 const policy = "default-src 'none'; img-src data:; style-src 'unsafe-inline'; font-src data:"
 

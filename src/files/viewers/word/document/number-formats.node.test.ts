@@ -1,5 +1,5 @@
 import { assert, test } from 'vitest'
-import { formatNumber } from './word-number-formats'
+import { formatNumber } from './number-formats'
 
 test('a number reads as Word writes it in its format', () => {
   const cases: [format: string, number: number, text: string][] = [

@@ -1,5 +1,5 @@
 import { assert, test } from 'vitest'
-import { fitPictures, mendPictures } from './word-pictures'
+import { fitPictures, mendPictures } from './pictures'
 
 /** A metafile of 100 × 50 with a filled triangle. Each record begins with its type and its size. */
 function metafile(): string {

@@ -1,8 +1,8 @@
-import { replaceSymbols } from '../../presentation/render/text/symbols'
-import { showResults } from './word-fields'
-import { drawFormula } from './word-formulas'
-import { pageSign, type Signs, signFor } from './word-signs'
-import { attributeOf, childOf, switchIn, unwrap, wordElement, wordText } from './word-xml'
+import { replaceSymbols } from '../../../../presentation/render/text/symbols'
+import { pageSign, type Signs, signFor } from '../signs'
+import { showResults } from './fields'
+import { drawFormula } from './formulas'
+import { attributeOf, childOf, switchIn, unwrap, wordElement, wordText } from './xml'
 
 /** What the renderer reads, and where. All else it passes over, with the text in it. */
 const holders = 'body, hdr, ftr, footnote, endnote, txbxContent, p, hyperlink, tbl, tr, tc'

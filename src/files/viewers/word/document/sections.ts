@@ -1,4 +1,4 @@
-import { attributeOf, childOf, valueIn, wordElement } from './word-xml'
+import { attributeOf, childOf, valueIn, wordElement } from './xml'
 
 /**
  * Tells the renderer where a section begins a page, which it would do for each, even for two columns in the middle of

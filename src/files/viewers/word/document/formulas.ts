@@ -1,4 +1,4 @@
-import { attributeOf, childOf, switchIn } from './word-xml'
+import { attributeOf, childOf, switchIn } from './xml'
 
 export function math(name: string, ...content: (Node | string)[]): Element {
   const element = document.createElementNS('http://www.w3.org/1998/Math/MathML', name)

@@ -1,6 +1,6 @@
-import { formatNumber } from './word-number-formats'
-import { type Signs, signFor } from './word-signs'
-import { attributeOf, childOf } from './word-xml'
+import { type Signs, signFor } from '../signs'
+import { formatNumber } from './number-formats'
+import { attributeOf, childOf } from './xml'
 
 const kinds = [
   ['footnote', 'decimal'],

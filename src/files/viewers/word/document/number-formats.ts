@@ -1,4 +1,4 @@
-import { toRoman } from '../../presentation/render/text/numbering'
+import { toRoman } from '../../../../presentation/render/text/numbering'
 
 /** The enclosed numbers that have characters of their own: the first one, and how many there are. */
 const enclosed: Record<string, [first: string, count: number]> = {

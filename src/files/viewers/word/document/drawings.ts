@@ -1,4 +1,4 @@
-import { attributeOf, childOf, unwrap, wordElement, wordText } from './word-xml'
+import { attributeOf, childOf, unwrap, wordElement, wordText } from './xml'
 
 // The renderer makes an SVG of each drawing of an older form. Word writes one beside each of its newer ones, too, for
 // readers like it; other programs don't.

@@ -1,5 +1,5 @@
-import { math, mathTokens } from './word-formulas'
-import { valueIn } from './word-xml'
+import { math, mathTokens } from './formulas'
+import { valueIn } from './xml'
 
 /** `\f(`, with what may stand between the letter and the bracket: `\o\ac(`, `\s\up 9(`, `\b\lc\{\rc\}(`. */
 const command = /\\([abdfilorsx])((?: ?\\[a-z]{2} ?(?:-?\d+|\\.)?){0,6}) ?\(/iy

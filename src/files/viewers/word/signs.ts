@@ -1,4 +1,4 @@
-import { wordElement } from './word-xml'
+import { wordElement } from './document/xml'
 
 /** Parts of the page that the renderer can't draw. It gets a character of a font of ours in the place of each. */
 export type Signs = Element[]

@@ -1,7 +1,7 @@
-import { replaceSymbols } from '../../presentation/render/text/symbols'
-import { drawEquation, type Piece } from './word-equations'
-import { pageSign, type Signs, signFor } from './word-signs'
-import { attributeOf, childOf, switchIn, valueIn, wordElement, wordText } from './word-xml'
+import { replaceSymbols } from '../../../../presentation/render/text/symbols'
+import { pageSign, type Signs, signFor } from '../signs'
+import { drawEquation, type Piece } from './formula-fields'
+import { attributeOf, childOf, switchIn, valueIn, wordElement, wordText } from './xml'
 
 interface Field {
   code: Piece[]

@@ -1,11 +1,11 @@
 import { strFromU8, strToU8 } from 'fflate'
-import { readZipEntries, zipEntries } from '../../presentation/model/package/package'
-import { chooseForms, withKnownDrawings } from './word-drawings'
-import { numberParagraphs, readLists } from './word-lists'
-import { markNotes, markReferences } from './word-notes'
-import { settleSections } from './word-sections'
-import type { Signs } from './word-signs'
-import { withKnownText } from './word-text'
+import { readZipEntries, zipEntries } from '../../../presentation/model/package/package'
+import { chooseForms, withKnownDrawings } from './document/drawings'
+import { numberParagraphs, readLists } from './document/list-numbers'
+import { markNotes, markReferences } from './document/notes'
+import { settleSections } from './document/sections'
+import { withKnownText } from './document/text'
+import type { Signs } from './signs'
 
 export interface KnownParts {
   /** All but the parts that hold text. */

@@ -1,6 +1,6 @@
-import { replaceSymbols } from '../../presentation/render/text/symbols'
-import { formatNumber } from './word-number-formats'
-import { attributeOf, childOf, switchIn, valueIn, wordElement, wordText } from './word-xml'
+import { replaceSymbols } from '../../../../presentation/render/text/symbols'
+import { formatNumber } from './number-formats'
+import { attributeOf, childOf, switchIn, valueIn, wordElement, wordText } from './xml'
 
 interface List {
   /** Lists of one kind count on together. */

@@ -1,5 +1,5 @@
-import { convertEmfToSvg } from '../../presentation/render/paint/emf'
-import { decodeDocument } from '../readers/decode'
+import { convertEmfToSvg } from '../../../../presentation/render/paint/emf'
+import { decodeDocument } from '../../../readers/decode'
 
 const drawnEverywhere = /^data:image\/(png|jpeg|gif|bmp|webp|svg)/
 

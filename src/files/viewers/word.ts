@@ -1,7 +1,7 @@
 import { parseAsync, renderDocument } from 'docx-preview'
 import createPurifier from 'dompurify'
 import type { RichView } from './rich-view'
-import { unpackDrawings } from './word/document/drawings'
+import { unpackDrawings } from './word/drawn/drawings'
 import { fitPictures, mendPictures } from './word/drawn/pictures'
 import { readParts } from './word/package'
 import { placeSigns } from './word/signs'

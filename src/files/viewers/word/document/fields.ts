@@ -1,6 +1,6 @@
 import { replaceSymbols } from '../../../../presentation/render/text/symbols'
 import { pageSign, type Signs, signFor } from '../signs'
-import { drawEquation, type Piece } from './formula-fields'
+import { drawFormulaField, type Piece } from './formula-fields'
 import { attributeOf, childOf, switchIn, valueIn, wordElement, wordText } from './xml'
 
 interface Field {
@@ -86,7 +86,7 @@ function workedOut(field: Field, part: Document, signs: Signs): Element | undefi
     case 'SECTIONPAGES':
       return signFor(part, pageSign('page-count'), signs)
     case 'EQ':
-      return signFor(part, drawEquation(field.code), signs)
+      return signFor(part, drawFormulaField(field.code), signs)
     case 'FORMCHECKBOX': {
       const box = childOf(field.form, 'checkBox')
       return wordText(part, (switchIn(box, 'checked') ?? switchIn(box, 'default')) ? '☒' : '☐')

@@ -13,8 +13,8 @@ export interface Piece {
   look?: Element
 }
 
-/** What the code of an equation field draws: `\f(1,2)` is a fraction, `\o\ac(○,印)` a sign in a ring. */
-export function drawEquation(code: Piece[]): Element {
+/** What the code of a formula field (EQ) draws: `\f(1,2)` is a fraction, `\o\ac(○,印)` a sign in a ring. */
+export function drawFormulaField(code: Piece[]): Element {
   const text = code.map(piece => piece.text).join('')
   const usualSize = valueIn(code[0]?.look, 'sz')
   const styles = code.flatMap(({ text, look }) => Array<string>(text.length).fill(styleOf(look, usualSize)))

@@ -1,4 +1,4 @@
-import './pdf-gaps'
+import './pdf/browser-gaps'
 import {
   GlobalWorkerOptions,
   getDocument,
@@ -6,8 +6,8 @@ import {
   type PDFPageProxy,
   type RenderTask,
 } from 'pdfjs-dist/legacy/build/pdf.mjs'
-import worker from './pdf.worker?worker&url'
-import { pageScale } from './pdf-scale'
+import { pageScale } from './pdf/page-scale'
+import worker from './pdf/pdf.worker?worker&url'
 
 export interface PdfDocument {
   pageCount: number

@@ -1,2 +1,2 @@
-import './pdf-gaps'
+import './browser-gaps'
 import 'pdfjs-dist/legacy/build/pdf.worker.min.mjs'

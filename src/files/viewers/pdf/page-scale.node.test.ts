@@ -1,5 +1,5 @@
 import { assert, test } from 'vitest'
-import { pageScale } from './pdf-scale'
+import { pageScale } from './page-scale'
 
 test('a page fits its area, on a canvas that a phone can bear', () => {
   const letter = { width: 612, height: 792 }

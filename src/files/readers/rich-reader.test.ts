@@ -8,8 +8,8 @@ import { practiceNative } from '../../../practice/native'
 import { type App, openApp } from '../../../practice/open-app'
 import type { MeshDocument } from '../../shell/types'
 // Vite has them ready when the reader asks: it waits 20 s.
-import '../viewers/model/model'
-import '../viewers/sheet/sheet'
+import '../viewers/model'
+import '../viewers/sheet'
 import '../viewers/slides'
 import '../viewers/word'
 

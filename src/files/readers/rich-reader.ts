@@ -11,8 +11,8 @@ import { viewerCode } from './viewer-code'
 
 const wordViewer = viewerCode(() => import('../viewers/word'))
 const slideViewer = viewerCode(() => import('../viewers/slides'))
-const sheetViewer = viewerCode(() => import('../viewers/sheet/sheet'))
-const modelViewer = viewerCode(() => import('../viewers/model/model'))
+const sheetViewer = viewerCode(() => import('../viewers/sheet'))
+const modelViewer = viewerCode(() => import('../viewers/model'))
 
 type Refresh = () => Promise<DocumentPayload>
 

@@ -10,11 +10,11 @@ import {
 } from 'three'
 import { OBJLoader } from 'three/addons/loaders/OBJLoader.js'
 import { STLLoader } from 'three/addons/loaders/STLLoader.js'
-import type { MeshDocument } from '../../../shell/types'
-import type { RichView } from '../rich-view'
-import type { StepWorkerReply, StepWorkerRequest } from './mesh-import'
-import { limitTriangles, trianglesOf } from './mesh-limit'
-import { mountModel, noGeometry } from './model-scene'
+import type { MeshDocument } from '../../shell/types'
+import type { StepWorkerReply, StepWorkerRequest } from './model/mesh-import'
+import { limitTriangles, trianglesOf } from './model/mesh-limit'
+import { mountModel, noGeometry } from './model/model-scene'
+import type { RichView } from './rich-view'
 
 const baseColour = '#83A8BF'
 
@@ -69,7 +69,7 @@ const baseMaterial = () =>
 
 /** The worker lives for this one file. */
 async function tessellate(request: StepWorkerRequest, signal: AbortSignal): Promise<MeshDocument> {
-  const worker = new Worker(new URL('./step.worker.ts', import.meta.url), { type: 'module' })
+  const worker = new Worker(new URL('./model/step.worker.ts', import.meta.url), { type: 'module' })
   let timer: ReturnType<typeof setTimeout> | undefined
   try {
     return await new Promise((resolve, reject) => {

@@ -1,9 +1,9 @@
 import { html } from 'lit-html'
-import { choice } from '../../../shell/frame/option-picker'
-import { iconButton } from '../../../shell/frame/parts'
-import { copyText } from '../../../shell/text'
-import type { RichView } from '../rich-view'
-import { sheetGrid } from './sheet-grid'
+import { choice } from '../../shell/frame/option-picker'
+import { iconButton } from '../../shell/frame/parts'
+import { copyText } from '../../shell/text'
+import type { RichView } from './rich-view'
+import { sheetGrid } from './sheet/sheet-grid'
 import {
   type SheetPage,
   type SheetPlace,
@@ -11,11 +11,11 @@ import {
   type SheetWorkerRequest,
   sheetPageColumns,
   sheetPageRows,
-} from './sheet-messages'
+} from './sheet/sheet-messages'
 
 /** Shows a workbook in pages of rows and columns. A worker reads it and keeps it. */
 export function showWorkbook(view: RichView, bytes: Uint8Array<ArrayBuffer>): void {
-  const worker = new Worker(new URL('./sheet.worker.ts', import.meta.url), { type: 'module' })
+  const worker = new Worker(new URL('./sheet/sheet.worker.ts', import.meta.url), { type: 'module' })
   const send = (message: SheetWorkerRequest, ...moved: ArrayBuffer[]) => worker.postMessage(message, moved)
   const firstPageDue = setTimeout(() => fail('工作簿解析超过 30 秒，请下载后打开'), 30_000)
   const place: SheetPlace = { sheet: 0, row: 0, column: 0 }

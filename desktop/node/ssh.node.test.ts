@@ -312,6 +312,33 @@ test('tmux is found where only the login shell looks, and nothing is typed into 
   assert.deepEqual(names(await ask('list')), ['own'])
 })
 
+test('a start file gets the answer that it waits for, and the chosen tmux session all else that is typed', async () => {
+  const other = 'exec tmux new -A -s other "cat >~/other"'
+  const inBash = (script: string) => `[ "$SSH_TTY" ] && [ -z "$TMUX" ] || return\n${script}\n`
+  const hosts: [shell: string, file: string, script: string][] = [
+    ['bash', '.bashrc', inBash(`read -rs answer; echo "$answer" >~/answer; sleep 1; ${other}`)],
+    ['bash', '.bashrc', inBash(`echo 欢迎; read -rn 1 -p 继续？ answer; echo "$answer" >~/answer; ${other}`)],
+    [
+      'fish',
+      '.config/fish/config.fish',
+      'test -n "$SSH_TTY" -a -z "$TMUX"; and read answer; and echo $answer >~/answer',
+    ],
+  ]
+  async function enter([shell, file, script]: (typeof hosts)[number]): Promise<void> {
+    const { sshd, page, id } = await onOpenSsh({ shell })
+    const read = (name: string) => fs.readFileSync(join(sshd.home, name), 'utf8')
+    fs.appendFileSync(join(sshd.home, file), script)
+    const { id: chosen } = (await page.call('sshConnectTmux', id, 100, 30, '构建', true)) as SshChannelInfo
+    const terminal = page.follow(chosen)
+    for (const text of ['y', '\r', 'echo typed at""once\r']) terminal.type(text)
+    await expect.poll(terminal.text, patiently).toContain('atonce')
+    assert.equal(sshd.tmux('list-clients', '-F', '#{session_name}'), '构建\n')
+    assert.equal(read('answer'), 'y\n')
+    if (script.includes(other)) assert.equal(read('other'), '')
+  }
+  await Promise.all(hosts.map(enter))
+})
+
 test('a login on a line that has fallen silent ends with its server, and so does what waits on it', async () => {
   const { sshd, page, id } = await onOpenSsh()
   await page.call('sshTmux', id, 'list', '')

@@ -1,4 +1,3 @@
-import { once } from 'node:events'
 import type { Socket } from 'node:net'
 import type { Client, ClientCallback, ClientChannel } from 'ssh2'
 import { attachCommand } from '../../src/terminal/connect/tmux-targets'
@@ -81,10 +80,10 @@ export async function logIn(login: Login, connector?: ConnectorPackage): Promise
   async function shell(options: ShellOptions): Promise<Shell> {
     const { columns: cols, rows, cli, output, ended } = options
     if (cli) throw new Failure('此客户端暂不支持 Windows CLI 视图')
-    const pty = { term: 'xterm-256color', cols, rows }
     // Typed into a shell, it would reach whatever program a start file has put on the screen.
     const entrance =
       options.tmux && login.system === 'linux' ? await tmuxEntrance(options.tmux, options.create) : undefined
+    const pty = { term: 'xterm-256color', cols, rows, modes: entrance?.modes }
     const command = wsl ? `${wsl} --cd ~` : entrance?.command
     const start = () =>
       session<Shell>(
@@ -94,13 +93,12 @@ export async function logIn(login: Login, connector?: ConnectorPackage): Promise
           let exited = false
           channel.on('data', output).stderr.on('data', output)
           channel.on('exit', () => (exited = true)).on('close', () => ended(exited))
-          // Where that fails, the person sees what the start file has opened. Until then, what they type is held: it is
-          // meant for the session that they have chosen.
-          const entered = entrance && once(channel, 'data').then(([text]) => entrance.began(text))
-          const typing = entered?.catch(() => {})
-          if (options.tmux && !entrance) channel.write(`${attachCommand(options.tmux, options)}\n`)
+          const write = (text: string) => void channel.write(text)
+          const guard = entrance?.guard(write)
+          if (guard) channel.on('data', guard.hear)
+          else if (options.tmux) write(`${attachCommand(options.tmux, options)}\n`)
           done(null, {
-            write: text => void (typing ? typing.then(() => channel.write(text)) : channel.write(text)),
+            write: guard?.write ?? write,
             resize: (columns, rows) => channel.setWindow(rows, columns, 0, 0),
             close: () => channel.close(),
           })

@@ -1,8 +1,8 @@
-import { randomUUID } from 'node:crypto'
 import type { TmuxSessionRow } from '../../src/shell/bridge'
-import { asciiOf, attachCommand } from '../../src/terminal/connect/tmux-targets'
+import { asciiOf } from '../../src/terminal/connect/tmux-targets'
 import { within } from '../core/connectors'
 import { Failure } from '../core/failure'
+import { entranceTo } from './tmux-entrance'
 
 export interface Ran {
   code: number
@@ -23,8 +23,6 @@ const nothingThere =
 /** SSH gives a bare PATH. */
 const usual = 'PATH="$PATH:$HOME/.local/bin:/usr/local/bin:/opt/homebrew/bin"'
 const loginLimit = 30_000
-/** Changes nothing on the screen, and no program writes it so. */
-const begun = '\x1b[;m'
 /** Comes behind what a login shell has answered. */
 const end = '@@end'
 
@@ -95,27 +93,11 @@ export function tmuxCommands(sh: (script: string) => Promise<Ran>, tmux = 'tmux'
       if (found) await run(`kill-session -t '${found.id}'`, found.settings)
       return Boolean(found)
     },
-    /** Leads into that session from a terminal that has no shell yet. A shell follows it. */
+    /** The way into that session. */
     async tmuxEntrance(name: string, create = false) {
       // Where no command runs without a terminal, it may run in one.
       const { settings } = await look(session => session.name === name).catch(() => ({ settings: usual }))
-      const token = randomUUID()
-      const attach = attachCommand(name, { create, settings: `printf "${begun}"; ${settings}` })
-      return {
-        command: `${attach} ${token}; exec "$SHELL" -l`,
-        /**
-         * To be told of the first output. If that is not the command's, a start file may have opened a tmux of its own,
-         * behind which the command waits: the client in that terminal goes on to the session.
-         */
-        async began(output: string): Promise<void> {
-          if (output.startsWith(begun)) return
-          const terminal = `$(ps -wweo tty=,args= | grep "[${token[0]}]${token.slice(1)}" | head -n 1)`
-          const isThere = 'tmux list-clients -F "#{client_tty}" 2>/dev/null | grep -qx "$c"'
-          const find = `for i in 1 2 3 4 5; do t=${terminal}; c="/dev/\${t%% *}"; ${isThere} && break; c=; sleep 1; done`
-          const inTmux = `${settings}; ${find}; [ "$c" ] || exit; TMUX=-`
-          await sh(`${attachCommand(name, { create, settings: inTmux, client: '-c "$c"' })}\n`)
-        },
-      }
+      return entranceTo({ name, create, settings }, sh)
     },
   }
 }

@@ -1,0 +1,107 @@
+import { attachCommand } from '../../src/terminal/connect/tmux-targets'
+
+export interface TmuxTarget {
+  name: string
+  create: boolean
+  /** With which tmux finds it. */
+  settings: string
+}
+
+/** Changes nothing on the screen, and no program writes it so. */
+const begun = '\x1b[;m'
+/**
+ * In the words of `ps`, a program in front that waits for a terminal's input. Some shells wait for several things at
+ * once: there it must be the login shell itself.
+ */
+const atKeyboard = '^S[^ ]*[+] *(wait_w|n_tty_|poll_s.*SHELL. -l)'
+/** Who waits there reads a line, or every key. */
+const readsLine = 8
+const readsKey = 9
+
+let entrances = 0
+
+/**
+ * The way into a tmux session, from a terminal that has no shell yet. A shell follows it. `sh` runs a script beside that
+ * terminal.
+ *
+ * Until it begins, a start file of the login shell may write something, ask something or open another session.
+ */
+export function entranceTo(
+  { name, create, settings }: TmuxTarget,
+  sh: (script: string) => Promise<{ code: number }>,
+) {
+  // Until it begins, the terminal is known by a speed, which means nothing there, and by one more character that ends a
+  // line, which no text has. Both stay when a start file puts tmux in the place of the shell.
+  const mark = 'uvwxyz'[entrances++ % 6]!
+  const modes = { TTY_OP_ISPEED: 57_600, TTY_OP_OSPEED: 57_600, VEOL: 0x80 + mark.charCodeAt(0) }
+  const unmark = 'stty 38400 eol undef'
+  const begin = `${unmark} 2>/dev/null; printf "${begun}"; ${settings}`
+
+  const findReader = `${settings}
+    find_terminal() {
+      for c in /dev/pts/[0-9]* /dev/ttys*; do
+        case $(stty -a 2>/dev/null <"$c") in *"speed 57600 "*"eol = M-${mark};"*) return;; esac
+      done
+      sleep 2 # it has begun, as its output says sooner, or this server takes no marks
+      exit
+    }
+    i=0
+    until find_terminal; tmux list-clients -F "#{client_tty}" 2>/dev/null | grep -qx "$c"; do
+      if ps -ww -t "\${c#/dev/}" -o stat=,wchan=,args= | grep -Eq "${atKeyboard}"; then
+        case $(stty -a <"$c") in *" icanon "*) exit ${readsLine};; esac
+        exit ${readsKey}
+      fi
+      i=$((i+1))
+      [ $i -lt 30 ] || exit # what is there will stay
+      sleep 1
+    done
+    ${unmark} <"$c"
+    TMUX=-`
+  /** The client of a tmux that a start file has opened goes on to the session. */
+  const look = `${attachCommand(name, { create, settings: findReader, client: '-c "$c"' })}\n`
+
+  /**
+   * Stands between a person and the terminal. What they type is for the session that they have chosen, or for a start
+   * file that asks them. It is held until one of the two is there to read it.
+   */
+  function guard(send: (text: string) => void) {
+    const held: string[] = []
+    let isThere = false
+    let looking = false
+
+    function arrive(): void {
+      isThere = true
+      send(held.join(''))
+    }
+
+    async function findOut(): Promise<void> {
+      if (looking) return
+      looking = true
+      // Where that fails, the person sees what the start file has opened.
+      const { code } = await sh(look).catch(() => ({ code: 0 }))
+      looking = false
+      if (isThere) return
+      if (code !== readsLine && code !== readsKey) return arrive()
+      const last = code === readsKey ? 0 : held.findIndex(text => /[\r\n]/.test(text))
+      send(held.splice(0, last < 0 ? held.length : last + 1).join(''))
+      if (held.length) void findOut() // it may open a session after the answer
+    }
+
+    return {
+      hear(output: string): void {
+        if (isThere) return
+        if (output.includes(begun)) arrive()
+        else void findOut()
+      },
+      write(text: string): void {
+        if (isThere) send(text)
+        else {
+          held.push(text)
+          void findOut()
+        }
+      },
+    }
+  }
+
+  return { command: `${attachCommand(name, { create, settings: begin })}; exec "$SHELL" -l`, modes, guard }
+}

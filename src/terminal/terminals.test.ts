@@ -60,12 +60,16 @@ test('a trusted server takes keys, the Ctrl latch and pastes, until its line is 
   await app.waitFor(() => shell.received === '你好\x03c\x1b[A')
   assert.isTrue(app.document.activeElement?.matches('.xterm textarea'))
 
+  await app.tap('#terminal-ctrl')
+  await typeByThumb('', ['r']) // a keyboard that composes sees the beginning of a word
+  await app.waitFor(() => shell.received.endsWith('\x12'))
+
   shell.received = ''
   await typeByThumb('rm -r a1<2\nls', ['n', 'ni'])
   await app.tap('Tab')
   await app.waitFor(() => shell.received.includes('\t'))
   await typeByThumb('helo')
-  app.find<HTMLTextAreaElement>('.xterm textarea').select()
+  app.find<HTMLTextAreaElement>('.xterm textarea').setSelectionRange(0, 4)
   await typeText('hello') // the keyboard corrects its word
   await app.waitFor(() => shell.received.endsWith('lo'))
   assert.equal(shell.received, 'rm -r a1\x7f2\rlsni\thelo\x7flo')

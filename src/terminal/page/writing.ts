@@ -1,4 +1,6 @@
 import type { Terminal } from '@xterm/xterm'
+import { terminalState } from '../terminals'
+import { focusTerminalInput } from './input'
 
 /** What xterm keeps to itself. Its add-ons reach for it in the same way. */
 interface Core {
@@ -23,15 +25,26 @@ export function takeWriting(term: Terminal): void {
   let sent = ''
   /** The next change is that of a key, which xterm has sent. */
   let pressed = false
+  /** A mouse has selected what the field holds: xterm puts it there, so that the system can copy it. */
+  let picked = false
+  /** Ctrl has taken the letter with which a composition began: its end brings nothing new, whatever it does to the field. */
+  let isOver = false
   coreOf(term)._compositionHelper._coreService = { triggerDataEvent() {} } // it only shows them from now on
 
+  field.select = () => {
+    HTMLTextAreaElement.prototype.select.call(field)
+    picked = true
+  }
+
+  const written = () => (picked ? '' : field.value)
+
   function noteSent(): void {
-    sent = field.value
+    sent = written()
   }
 
   /** A keyboard may also correct what it has written before. */
   function send(): void {
-    const [before, now] = [[...sent], [...field.value]]
+    const [before, now] = [[...sent], [...written()]]
     noteSent()
     const changed = now.findIndex((character, at) => character !== before[at])
     const kept = changed < 0 ? now.length : changed
@@ -61,9 +74,23 @@ export function takeWriting(term: Terminal): void {
   })
   listen('input', event => {
     event.stopPropagation()
-    if (!pressed && !(event as InputEvent).isComposing) send()
+    picked = false // whatever comes takes its place
+    const { isComposing, data } = event as InputEvent
+    const isForCtrl = isComposing && terminalState.controlKey && data?.length === 1
+    if (isForCtrl || (!isComposing && !pressed)) send()
+    if (isForCtrl) {
+      isOver = true
+      focusTerminalInput() // else the keyboard would go on with a word
+    }
     pressed = false
   })
-  listen('compositionstart', noteSent)
-  listen('compositionend', send)
+  listen('compositionstart', () => {
+    isOver = false
+    noteSent()
+  })
+  listen('compositionend', () => {
+    if (isOver) noteSent()
+    else send()
+    isOver = false // an input method may also write without a composition, and end it all the same
+  })
 }

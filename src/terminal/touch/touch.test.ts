@@ -1,5 +1,12 @@
 import { assert, test } from 'vitest'
-import { hold, openShell, screenRows, terminalShows } from '../../../practice/harness/terminal-steps'
+import {
+  hold,
+  openShell,
+  screenRows,
+  terminalShows,
+  typeByThumb,
+  typeText,
+} from '../../../practice/harness/terminal-steps'
 import { startHost } from '../../../practice/host'
 import { practiceNative } from '../../../practice/native'
 import { type App, openApp } from '../../../practice/open-app'
@@ -117,12 +124,25 @@ test('a held word is selected whole, also in wide characters, and its handles wi
   // A mouse selects with Shift what a program on the screen would else take for its own.
   shell.print('\x1b[H\x1b[2J\x1b[?1000h\x1b[?1006h两个 词语 末尾')
   await terminalShows(app, '末尾')
-  mouse(app, 'mousedown', 0, { shiftKey: true, detail: 1 })
-  mouse(app, 'mousemove', 9.5 * cell.width, { buttons: 1 })
-  mouse(app, 'mouseup', 9.5 * cell.width)
+  function selectByMouse(): void {
+    mouse(app, 'mousedown', 0, { shiftKey: true, detail: 1 })
+    mouse(app, 'mousemove', 9.5 * cell.width, { buttons: 1 })
+    mouse(app, 'mouseup', 9.5 * cell.width)
+  }
+  selectByMouse()
   for (const type of ['mousedown', 'contextmenu', 'mouseup']) mouse(app, type, cell.width, { button: 2 })
   await app.tap('#terminal-context-copy')
   assert.equal(copied(), '两个 词语')
+
+  // What an input method writes over it deletes nothing, not even where somebody has typed the same.
+  await app.tap(surface)
+  await typeText('两个 词语')
+  selectByMouse()
+  await typeByThumb('', ['n', 'ni'])
+  await typeText('你')
+  await app.waitFor(() => shell.received.includes('你'))
+  assert.equal(shell.received, '两个 词语你')
+  shell.received = ''
 
   await app.tap('#nav-home')
   assert.isNull(app.document.querySelector('.selection-handle'))

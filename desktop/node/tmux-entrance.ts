@@ -46,6 +46,7 @@ export function entranceTo(
       exit
     }
     i=0
+    [ -e /proc/self/wchan ] && ps -ww -p $$ >/dev/null 2>&1 || i=25 # here nobody can tell who waits for a key
     until find_terminal; tmux list-clients -F "#{client_tty}" 2>/dev/null | grep -qx "$c"; do
       if ps -ww -t "\${c#/dev/}" -o stat=,wchan=,args= | grep -Eq "${atKeyboard}"; then
         case $(stty -a <"$c") in *" icanon "*) exit ${readsLine};; esac

@@ -1,7 +1,7 @@
 import './groups.css'
 import { bindSidebarPullRefresh } from '../conversation/touch/pull-refresh'
 import { $ } from '../shell/frame/elements'
-import { tabSkips } from '../shell/frame/focus'
+import { tabSkips } from '../shell/frame/focus/tab-key'
 import { lateDoor } from '../shell/frame/late'
 import { provide } from '../shell/hooks'
 import { addGroupAttachment, groupAttachments, initGroupDrafts, insertGroupPrompt } from './drafts'

@@ -1,6 +1,6 @@
 import { openRequests } from '../conversation/requests/request-markup'
 import { $, update } from '../shell/frame/elements'
-import { tabSkips } from '../shell/frame/focus'
+import { tabSkips } from '../shell/frame/focus/tab-key'
 import { startHold } from '../shell/frame/touch/hold'
 import { hooks, provide } from '../shell/hooks'
 import { profileKey } from '../shell/host'

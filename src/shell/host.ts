@@ -134,18 +134,6 @@ export function applyBottomInset(px: number): void {
 /** There is a mouse or a touchpad, and so a real keyboard: one types on at once, and none comes up on the screen. */
 export const atDesk = () => matchMedia('(pointer: fine)').matches
 
-/** Puts the keyboard of a phone away. */
-export function hideKeyboard(): void {
-  if (!atDesk()) leaveField()
-  globalThis.Native?.hideKeyboard?.()
-}
-
-/** Takes the focus from what is typed into. A button keeps it: Tab goes on from there. */
-export function leaveField(): void {
-  const focused = document.activeElement
-  if (focused instanceof HTMLElement && focused.matches(':read-write')) focused.blur()
-}
-
 export function initHost(): void {
   publish({ setAppForeground, applyBottomInset })
   const inset = globalThis.Native?.bottomInset?.()

@@ -18,7 +18,6 @@ import { initPathBubble } from './frame/touch/path-bubble'
 import { initSystemMenu } from './frame/touch/system-menu'
 import { initTouches } from './frame/touch/touches'
 import { initUnreadDanger } from './frame/touch/unread-danger'
-import { initWriting } from './frame/touch/writing'
 import { initHost } from './host'
 import { completeOlderEngine } from './older-engines'
 import { onReachChange } from './sync/reach'
@@ -36,11 +35,10 @@ export function initShell(): void {
   initTouches()
   initDoubleTaps()
   initUnreadDanger()
-  initWriting()
+  initFocus() // it must not hear of a press that the two above refuse
   initSystemMenu()
   initDialog()
   initBack()
-  initFocus()
   initLateModules()
   initOptionPicker()
   initPathBubble()

@@ -1,9 +1,9 @@
 import { html, render } from 'lit-html'
 import { $ } from '../../shell/frame/elements'
+import { hideKeyboard } from '../../shell/frame/focus/leave-field'
 import { positionToast, toast } from '../../shell/frame/notices'
 import { iconButton } from '../../shell/frame/parts'
 import { hooks, provide } from '../../shell/hooks'
-import { hideKeyboard } from '../../shell/host'
 
 const largestScale = 8
 const tapScale = 2.5

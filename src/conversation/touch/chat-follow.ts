@@ -1,6 +1,7 @@
 import { $, fromEnd } from '../../shell/frame/elements'
+import { hideKeyboard } from '../../shell/frame/focus/leave-field'
 import { hooks, publish } from '../../shell/hooks'
-import { hideKeyboard, isAppForeground } from '../../shell/host'
+import { isAppForeground } from '../../shell/host'
 import { initialize } from '../../shell/startup'
 import { store } from '../../shell/store'
 import { rememberChatPosition, restoreChatPosition } from '../../shell/sync/chat-position'

@@ -1,6 +1,6 @@
 import { $ } from '../../shell/frame/elements'
+import { hideKeyboard } from '../../shell/frame/focus/leave-field'
 import { showSidebar } from '../../shell/frame/views'
-import { hideKeyboard } from '../../shell/host'
 import { store } from '../../shell/store'
 
 /** A finger must have moved so far before it is clear where it goes, in px. */

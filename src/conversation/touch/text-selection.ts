@@ -1,5 +1,6 @@
 import { html } from 'lit-html'
 import { $ } from '../../shell/frame/elements'
+import { hideKeyboard } from '../../shell/frame/focus/leave-field'
 import { iconButton } from '../../shell/frame/parts'
 import { drawn, positionConversationMenu } from '../../shell/frame/touch/floating-menu'
 import {
@@ -10,7 +11,6 @@ import {
   showSelectionHandles,
 } from '../../shell/frame/touch/selection-handles'
 import { hooks, provide } from '../../shell/hooks'
-import { hideKeyboard } from '../../shell/host'
 import { store } from '../../shell/store'
 import { copyText } from '../../shell/text'
 import { quoteIntoComposer } from '../messages/message-actions'

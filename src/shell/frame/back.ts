@@ -1,9 +1,9 @@
 import { hooks, publish } from '../hooks'
-import { leaveField } from '../host'
 import { store } from '../store'
 import { isComposing } from './composing'
 import { closeModal } from './dialog'
 import { $ } from './elements'
+import { leaveField } from './focus/leave-field'
 import { closeOptionPicker } from './option-picker'
 import { closeAttachMenu, setView, showSidebar } from './views'
 

@@ -7,7 +7,7 @@ import { store } from '../store'
 import { refreshSessions } from '../sync/sessions'
 import type { ListFilter } from '../types'
 import { $ } from './elements'
-import { tabSkips } from './focus'
+import { tabSkips } from './focus/tab-key'
 import { toast } from './notices'
 import { setView, showSidebar } from './views'
 

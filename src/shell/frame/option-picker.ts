@@ -1,10 +1,10 @@
 import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { $, onBackdrop } from './elements'
+import { writesOn } from './focus/stay-in-text'
 import { icon } from './icons'
 import { positionToast } from './notices'
 import { hidePathBubble } from './touch/path-bubble'
-import { writesOn } from './touch/writing'
 
 export interface ChoiceOption {
   value: string

@@ -1,10 +1,11 @@
 import { hooks } from '../hooks'
-import { hideKeyboard, leaveField, writePreference } from '../host'
+import { writePreference } from '../host'
 import { store } from '../store'
 import { rememberChatPosition, restoreChatPosition } from '../sync/chat-position'
 import { acknowledgeConversation, renderCompletionBadges } from '../sync/read-marks'
 import type { View } from '../types'
 import { $ } from './elements'
+import { hideKeyboard, leaveField } from './focus/leave-field'
 
 /** The chat view shows a session, or could: no group stands in its place. */
 export function isSessionInView(): boolean {

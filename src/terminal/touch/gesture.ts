@@ -1,5 +1,5 @@
+import { hideKeyboard, leaveField } from '../../shell/frame/focus/leave-field'
 import type { Place } from '../../shell/frame/touch/selection-handles'
-import { hideKeyboard, leaveField } from '../../shell/host'
 import { focusTerminalInput } from '../page/input'
 import { activeItem, type DrawnTerminal, isOnScreen } from '../terminals'
 import { lineCounter, selectCells, terminalCell } from './cells'

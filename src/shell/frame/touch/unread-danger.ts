@@ -5,8 +5,6 @@
  */
 export function initUnreadDanger(): void {
   let early = false
-  /** What was pressed by hand last. */
-  let byHand: Element | null = null
 
   function pressed(event: MouseEvent): void {
     const unread = isUnread(event.target as Element)
@@ -15,29 +13,13 @@ export function initUnreadDanger(): void {
     else if (event.detail && (early || unread)) {
       event.preventDefault()
       event.stopImmediatePropagation()
-    } else if (event.detail) {
-      byHand = controlOf(event.target as Element)
-      leaveDanger()
     }
   }
 
-  /** Whoever types on would press it again. By then it may mean the next thing, or "停止" after "恢复". */
-  function leaveDanger(): void {
-    const focused = document.activeElement
-    if (focused instanceof HTMLElement && byHand?.contains(focused) && byHand.matches('.danger, .ends'))
-      focused.blur()
-  }
-
-  function typed({ key }: KeyboardEvent): void {
-    if (key === 'Tab') byHand = null
-    else leaveDanger()
-  }
-
   for (const type of ['pointerdown', 'click'] as const) addEventListener(type, pressed, { capture: true })
-  addEventListener('keydown', typed, { capture: true })
 }
 
-const controlOf = (element: Element) => element.closest?.('button, .switch') ?? null
+export const controlOf = (element: Element) => element.closest?.('button, .switch') ?? null
 
 /** Nobody can have read the button or the switch yet that an element is or belongs to. */
 export function isUnread(element: Element): boolean {

@@ -1,8 +1,8 @@
 import { assert, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { startHost } from '../../../practice/host'
-import { type App, openApp } from '../../../practice/open-app'
-import type { PendingRequest } from '../types'
+import { startHost } from '../../../../practice/host'
+import { type App, openApp } from '../../../../practice/open-app'
+import type { PendingRequest } from '../../types'
 
 const focused = (app: App) => app.document.activeElement!
 

@@ -7,7 +7,7 @@ const ticks = 'a, [type=checkbox], [type=radio]'
  * At a desk one writes on after a press: on "复制", a star or an answer's choice. The press leaves the focus in the
  * text, and what it opens gives the focus back there. A finger's press decides about a phone's keyboard as well.
  */
-export function initWriting(): void {
+export function initStayInText(): void {
   let text: HTMLTextAreaElement | undefined
 
   const pressed = (event: PointerEvent) => {

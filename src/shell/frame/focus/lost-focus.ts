@@ -1,7 +1,4 @@
-/*
- * For whoever walks the page with Tab: the focus never goes under what covers it and is never lost when its
- * control goes, and the menu key is a long press. A finger and a mouse notice none of this.
- */
+import { walksByTab } from './tab-key'
 
 /** An element, and where it stood. */
 interface Spot {
@@ -10,62 +7,28 @@ interface Spot {
   parent: HTMLElement
 }
 
-const covers = new Map<string, string>()
 /** For the page (null) and for each dialog: the control that last had the focus, and all that held it. */
 const trails = new Map<Element | null, Spot[]>()
-let walking = false
 
-/** While `cover` shows, Tab passes over `covered`. Both are selectors. */
-export function tabSkips(covered: string, cover: string): void {
-  covers.set(cover, covered)
-}
-
-export function initFocus(): void {
+/** Who walks the page with Tab does not lose the focus with its control. A finger and a mouse notice none of this. */
+export function initLostFocus(): void {
   // An element that is removed or hidden tells nobody, but its size changes.
   const watch = new ResizeObserver(recoverFocus)
-  const onKey = ({ key }: KeyboardEvent) => {
-    if (key !== 'Tab') return
-    walking = true
-    skipCovered()
-  }
   const onPointer = ({ isTrusted }: Event) => {
     if (!isTrusted) return
-    walking = false
     trails.clear()
     watch.disconnect()
   }
-  addEventListener('keydown', onKey, true)
   addEventListener('pointerdown', onPointer, { capture: true, passive: true })
-  addEventListener('contextmenu', pressByMenuKey, true)
   addEventListener('focusin', ({ target }) => {
-    if (!walking || !(target instanceof HTMLElement)) return
+    if (!walksByTab() || !(target instanceof HTMLElement)) return
     trails.set(target.closest('dialog'), trailOf(target))
     watch.disconnect()
     watch.observe(target)
   })
   addEventListener('focusout', ({ relatedTarget }) => {
-    if (walking && !relatedTarget) requestAnimationFrame(recoverFocus)
+    if (walksByTab() && !relatedTarget) requestAnimationFrame(recoverFocus)
   })
-}
-
-/** Inert for this one key: for good, it would cost every opening of a drawer the styles of the whole page. */
-function skipCovered(): void {
-  const skipped = [...covers]
-    .filter(([cover]) => document.querySelector(cover)?.getClientRects().length)
-    .flatMap(([, covered]) => [...document.querySelectorAll<HTMLElement>(covered)])
-    .filter(element => !element.inert)
-  for (const element of skipped) element.inert = true
-  setTimeout(() => {
-    for (const element of skipped) element.inert = false
-  })
-}
-
-/** A long press begins with a pointer, and takes the context menu that follows it. The key brings none. */
-function pressByMenuKey({ target, clientX, clientY }: MouseEvent): void {
-  if (!walking) return
-  const rightButton = { bubbles: true, isPrimary: true, pointerType: 'mouse', button: 2, clientX, clientY }
-  target?.dispatchEvent(new PointerEvent('pointerdown', rightButton))
-  setTimeout(() => dispatchEvent(new PointerEvent('pointerup', rightButton)))
 }
 
 /** The control, the row that holds it, and so on up to the view. */
@@ -85,7 +48,7 @@ function heirsOf({ element, before, parent }: Spot): HTMLElement[] {
 
 function recoverFocus(): void {
   const focused = document.activeElement
-  if (!walking || (focused !== document.body && focused?.getClientRects().length)) return
+  if (!walksByTab() || (focused !== document.body && focused?.getClientRects().length)) return
   const dialog = [...document.querySelectorAll<HTMLElement>('dialog[open]')].at(-1) ?? null
   const trail = trails.get(dialog) ?? []
   const control = trail[0]?.element

@@ -13,13 +13,12 @@ import { blocks, fitTerminal, terminalTheme } from './page/surface'
 import { showTerminalLink } from './page/terminal-sheets'
 import { coreOf, takeWriting } from './page/writing'
 import { replayOutput, startPump, writeError } from './pump'
+import { noteTyping, sendAnswer } from './sending'
 import {
   activeItem,
   addTerminal,
   allTerminals,
   type DrawnTerminal,
-  noteTyping,
-  sendAnswer,
   type TerminalItem,
   terminals,
 } from './terminals'

@@ -12,6 +12,7 @@ import { afterPaint } from '../shell/later'
 import { store } from '../shell/store'
 import { emulatorCode, restoreEmulators } from './late-emulator'
 import { initNavButton } from './nav-button'
+import { terminalVisible } from './on-screen'
 import { connectTerminal, showTmuxConnections } from './pages'
 import { changeSshHistory, loadSshHistory } from './ssh-history'
 import { renderSshHome } from './ssh-home'
@@ -24,7 +25,6 @@ import {
   showTerminal,
   terminalState,
   terminals,
-  terminalVisible,
 } from './terminals'
 import { restoreSessionWorkView, toggleSessionTerminal } from './toggle-work-view'
 import { removeDeletedSessionTerminals, sendWorkViewKey } from './work-view'

@@ -1,13 +1,7 @@
 import { bridgeRecord, isAppForeground } from '../shell/host'
 import { scrollback, withoutFlood } from './flood'
-import {
-  type DrawnTerminal,
-  hasEmulator,
-  isConnected,
-  isOnScreen,
-  terminals,
-  terminalsChanged,
-} from './terminals'
+import { isOnScreen } from './on-screen'
+import { type DrawnTerminal, hasEmulator, isConnected, terminals, terminalsChanged } from './terminals'
 
 // Output is fetched, never pushed. The native part keeps what nobody has read yet.
 

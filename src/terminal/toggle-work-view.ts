@@ -2,8 +2,8 @@ import { errorText } from '../shell/errors'
 import { lateModule } from '../shell/frame/late'
 import { toast } from '../shell/frame/notices'
 import { store } from '../shell/store'
-import { allTerminals, isConnected, selectTerminal, terminalsChanged, workViewShown } from './terminals'
-import { beginOpening, belongsTo, setWorkView, wantsWorkView } from './work-view'
+import { allTerminals, isConnected, selectTerminal, terminalsChanged } from './terminals'
+import { beginOpening, belongsTo, setWorkView, wantsWorkView, workViewShown } from './work-view'
 
 const opener = lateModule(() => import('./connect/open-work-view'))
 

@@ -2,16 +2,8 @@ import { toast } from '../shell/frame/notices'
 import { hooks } from '../shell/hooks'
 import { activeServerProfile, profileKey, readText, writePreference } from '../shell/host'
 import { store } from '../shell/store'
-import {
-  activeItem,
-  closeTerminals,
-  isConnected,
-  sendKey,
-  type TerminalItem,
-  terminalsChanged,
-  workViewClass,
-  workViewShown,
-} from './terminals'
+import { sendKey } from './sending'
+import { activeItem, closeTerminals, isConnected, type TerminalItem, terminalsChanged } from './terminals'
 
 // A session seen through its agent's own command line, in place of its messages.
 
@@ -28,6 +20,12 @@ const releases = new Map<string, number>()
 
 const wishKey = (sid: string) => profileKey(`terminal-view:${sid}`)
 const viewIdentity = (profile: string, sid: string) => JSON.stringify([profile, sid])
+
+const workViewClass = 'session-terminal-view'
+
+export function workViewShown(): boolean {
+  return store.appView === 'chat' && document.body.classList.contains(workViewClass)
+}
 
 export const wantsWorkView = (sid: string) => readText(wishKey(sid)) === 'true'
 export const viewRevision = (sid: string) => releases.get(viewIdentity(activeServerProfile, sid)) ?? 0

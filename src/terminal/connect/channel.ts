@@ -1,18 +1,17 @@
 import type { HostKeyPrompt, SshChannelInfo, WindowsCliTarget } from '../../shell/bridge'
 import { nativeCall } from '../../shell/transport'
 import { loadEmulator } from '../late-emulator'
+import { sendInput } from '../sending'
 import {
   activeItem,
   allTerminals,
   closeTerminal,
-  sendInput,
   type TerminalItem,
   terminalState,
   terminals,
   terminalsChanged,
-  workViewShown,
 } from '../terminals'
-import { belongsTo } from '../work-view'
+import { belongsTo, workViewShown } from '../work-view'
 import { attachCommand } from './tmux-targets'
 import { needsTrust } from './trust-dialog'
 

@@ -1,5 +1,6 @@
 import { hooks } from '../../shell/hooks'
-import { activeEmulator, type DrawnTerminal, sendTyped, terminalState } from '../terminals'
+import { sendTyped } from '../sending'
+import { activeEmulator, type DrawnTerminal, terminalState } from '../terminals'
 
 /** What a person does in an emulator: keys, pastes and mouse reports. */
 export function takeInput(item: DrawnTerminal, data: string): void {

@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { icon } from '../../shell/frame/icons'
-import { activeItem, isConnected, sendKey, terminalState } from '../terminals'
+import { sendKey } from '../sending'
+import { activeItem, isConnected, terminalState } from '../terminals'
 import { focusTerminalInput, setControlKey } from './input'
 import { scrollModeNames, showTerminalPaste, showTerminalScrollModes } from './terminal-sheets'
 

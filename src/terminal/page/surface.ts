@@ -1,5 +1,6 @@
 import type { ITheme } from '@xterm/xterm'
-import { activeEmulator, terminalVisible } from '../terminals'
+import { terminalVisible } from '../on-screen'
+import { activeEmulator } from '../terminals'
 
 // Two regions of the page that its template holds, but never draws into.
 

@@ -12,11 +12,11 @@ import { connectAgain } from '../connect/connect'
 import { chooseTerminalServer } from '../connect/server-picker'
 import { restoreEmulators, restoreError } from '../late-emulator'
 import { openSshFiles } from '../pages'
+import { notePress } from '../sending'
 import {
   activeItem,
   focusAtDesk,
   isConnected,
-  notePress,
   plainTerminals,
   selectTerminal,
   type TerminalItem,

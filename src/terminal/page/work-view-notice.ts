@@ -2,9 +2,9 @@ import { html } from 'lit-html'
 import { icon } from '../../shell/frame/icons'
 import { commandButton } from '../../shell/frame/parts'
 import { agentName } from '../../shell/store'
-import { activeItem, workViewShown } from '../terminals'
+import { activeItem } from '../terminals'
 import { openWorkView } from '../toggle-work-view'
-import { belongsTo, shownOpening } from '../work-view'
+import { belongsTo, shownOpening, workViewShown } from '../work-view'
 
 /** What stands in the work view in place of its terminal; nothing while that can be used. */
 export function workViewNotice() {

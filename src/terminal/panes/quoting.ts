@@ -8,7 +8,8 @@ import { toast } from '../../shell/frame/notices'
 import { activeServerProfile } from '../../shell/host'
 import { store } from '../../shell/store'
 import { selectSession } from '../../shell/sync/sessions'
-import { connectedTerminal, plainTerminals, sendInput, showTerminal } from '../terminals'
+import { sendInput } from '../sending'
+import { connectedTerminal, plainTerminals, showTerminal } from '../terminals'
 import { pastedPath } from './paths'
 
 // A path goes where the person is writing. Nothing is run, and nothing sent.

@@ -1,5 +1,7 @@
 import type { Place } from '../../shell/frame/touch/selection-handles'
-import { type DrawnTerminal, isConnected, isOnScreen, sendInput } from '../terminals'
+import { isOnScreen } from '../on-screen'
+import { sendInput } from '../sending'
+import { type DrawnTerminal, isConnected } from '../terminals'
 import { clamp, screenOf } from './cells'
 
 /** Pixels in a millisecond. */

@@ -4,8 +4,9 @@ import { toast } from '../../shell/frame/notices'
 import { iconButton } from '../../shell/frame/parts'
 import { type SelectionOwner, showSelectionHandles } from '../../shell/frame/touch/selection-handles'
 import { copyText } from '../../shell/text'
+import { isOnScreen } from '../on-screen'
 import { controls } from '../page/surface'
-import { activeEmulator, allTerminals, type DrawnTerminal, hasEmulator, isOnScreen } from '../terminals'
+import { activeEmulator, allTerminals, type DrawnTerminal, hasEmulator } from '../terminals'
 import { cornerOf, lineCounter, screenOf, selectCells, selectedCells, terminalCell } from './cells'
 
 /** Characters. */

@@ -52,7 +52,7 @@ test('over a bad line the app opens whole, and one can write, read a document an
   const page = await openWebKit(line.address)
   const isWhole = () =>
     page.run('return document.readyState === "complete" && !document.getElementById("not-started")')
-  await page.shows('#not-started', '页面没有加载完整')
+  await page.shows('#not-started', '页面加载不完整')
   line.losesStyles = false
   await page.ask('/refresh', {})
   await expect.poll(isWhole, patiently).toBe(true)

@@ -73,7 +73,7 @@ export function resumeSidebarAction(): void {
   const action = takeSidebarAction()
   if (action?.serverId !== activeServerProfile || !store.paired) return
   if (hasGoneOn()) {
-    toast('服务器已连接，之前的操作未继续，需要时请重新选择')
+    toast('已连接到该服务器。刚才的操作没有继续，如有需要请重新选择')
     return
   }
   const { serverId, kind, projectId, thread } = action

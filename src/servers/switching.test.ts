@@ -123,7 +123,7 @@ test('what was asked for on another server is done there when its lists have com
   await app.tap('添加服务器')
   await app.type('#profile-name', '第三台')
   releaseLate()
-  await app.sees('之前的操作未继续', '#toast')
+  await app.sees('刚才的操作没有继续', '#toast')
   assert.equal(app.find<HTMLInputElement>('#profile-name').value, '第三台')
 
   for (const stray of [JSON.stringify({ serverId: 'phone', kind: 'session', projectId: 'p1' }), '{"ser']) {

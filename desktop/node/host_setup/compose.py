@@ -89,7 +89,7 @@ def deploy_project(docker, project, named):
 def several_folders(containers):
     """Compose takes folders of one name for one project. Deployed together, one would get the other's data."""
     folders = sorted(distinct_paths(row['Folder'] for row in containers))
-    return f'几个文件夹共用这个编排名：{"、".join(folders)}。请在服务器上分别部署' if len(folders) > 1 else ''
+    return f'多个目录使用了同一个编排名称：{"、".join(folders)}。请在服务器上分别部署' if len(folders) > 1 else ''
 
 
 def distinct_paths(paths):

@@ -72,7 +72,7 @@ export function showClaudeMcpServers(): void {
       const held = jsonText((await page.ask<{ config?: unknown }>('mcp-config', { name: draft.name })).config)
       if (held !== draft.held && held !== draft.sent) {
         Object.assign(draft, { held, kept: true })
-        throw new Error('此服务的配置刚在别处改动。你的编辑仍保留，再次保存会替换它。')
+        throw new Error('此服务的配置刚在别处被修改。你的编辑已保留，再次保存将覆盖对方的修改')
       }
       draft.sent = jsonText(definition.config)
     }

@@ -53,7 +53,7 @@ test("a switch moves only with the host's reply, and a session's own server is a
   await host.handle({ method: 'POST', path: '/sessions/s1/mcp-save', body: elsewhere })
   await app.type('#mcp-json', '{"command": "diary"}')
   await app.tap('保存配置')
-  await app.sees('刚在别处改动', '#form-error')
+  await app.sees('刚在别处被修改', '#form-error')
   await app.tap('服务器上现有的配置')
   await app.sees('--all', '#modal pre')
   await app.tap('保存配置')

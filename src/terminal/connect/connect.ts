@@ -33,7 +33,7 @@ export async function connectTerminal(
     if (needsTrust(item)) {
       // The person may have gone on, and be filling in a form.
       if (store.appView !== 'terminal' || $<HTMLDialogElement>('modal').open)
-        throw new Error('服务器指纹待确认，请重新连接')
+        throw new Error('请先确认服务器指纹，重新连接即可查看')
       return askToTrust(profileId, item, () => connectTerminal(profileId, target, historyId, replacedId))
     }
     if (!item) return

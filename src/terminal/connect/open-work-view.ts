@@ -57,7 +57,7 @@ async function connectWorkView(opening: Opening, entrance: Entrance): Promise<vo
     const shown = latest?.sid === sid ? latest : undefined
     if (needsTrust(item)) {
       // A page that the person has opened meanwhile stays.
-      if (shown && $<HTMLDialogElement>('modal').open) throw new Error('服务器指纹待确认')
+      if (shown && $<HTMLDialogElement>('modal').open) throw new Error('请先确认服务器指纹')
       if (shown) askToTrust(activeServerProfile, item, () => connectTrusted(shown, entrance), sid)
       return
     }

@@ -106,7 +106,7 @@ export function showTerminalPaste(): void {
     if (open && !isConnected(item)) return page.fail('终端未连接，内容仍保留在这里')
     if (open && item.line !== line) {
       line = item.line
-      return page.fail('终端刚重新连接，可能已是另一个程序。请确认后再点一次“粘贴”')
+      return page.fail('终端刚刚重新连接，正在运行的可能是另一个程序。请确认后再点一次“粘贴”')
     }
     closeForGood()
     if (!open) return

@@ -56,7 +56,7 @@ export function editedForm<Form extends object>(
       const moved = differing(held, before)
       const mixed = (names: (keyof Form)[]) =>
         names.some(name => name in sent) && names.some(name => name in moved && !(name in sent))
-      if (together.some(mixed)) throw new Error('相关设置刚在别处改动，已显示最新内容，请核对后再保存')
+      if (together.some(mixed)) throw new Error('相关设置刚在别处被修改，已显示最新内容，请核对后再保存')
       const whole = { ...held, ...sent }
       const reply = await post(whole)
       held = whole

@@ -1,3 +1,4 @@
+import { fileField } from '../../src/shell/file-field'
 import { Failure } from '../core/failure'
 import type { PageWindow } from './link'
 
@@ -21,7 +22,7 @@ function dismissed(error: Error): never {
 
 /** At least one file. */
 export function chooseFiles(page: PageWindow, options: { accept?: string; multiple?: boolean } = {}) {
-  const input = Object.assign(page.document.createElement('input'), { type: 'file', ...options })
+  const input = fileField(page.document, options)
   const chosen = new AbortController()
   return new Promise<File[]>((resolve, reject) => {
     input.addEventListener('change', () =>

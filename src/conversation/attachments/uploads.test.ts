@@ -1,19 +1,25 @@
 import { assert, test } from 'vitest'
+import { cdp } from 'vitest/browser'
 import { startHost } from '../../../practice/host'
 import { practiceNative } from '../../../practice/native'
 import { type App, openApp } from '../../../practice/open-app'
 import type { AttachmentItem } from '../../shell/types'
 
-/** Picks files in the browser's own dialog, which no test can open. */
+/** Picks files in the browser's own dialog, which no test can open. It takes its time: the browser forgets meanwhile. */
 async function pick(app: App, entry: '#add-image' | '#add-file', files: File[]): Promise<void> {
   const transfer = new DataTransfer()
   for (const file of files) transfer.items.add(file)
+  let opened: WeakRef<HTMLInputElement> | undefined
   app.window.HTMLInputElement.prototype.click = function () {
-    this.files = transfer.files
-    this.dispatchEvent(new Event('change'))
+    opened = new WeakRef(this)
   }
   await app.tap('#attach')
   await app.tap(entry)
+  await (cdp() as unknown as { send(method: string): Promise<void> }).send('HeapProfiler.collectGarbage')
+  const field = opened?.deref()
+  if (!field) return
+  field.files = transfer.files
+  field.dispatchEvent(new Event('change'))
 }
 
 async function pictures(count: number): Promise<File[]> {

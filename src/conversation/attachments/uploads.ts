@@ -1,6 +1,7 @@
 import { listOf } from '../../shell/border'
 import type { UploadKind, UploadResult } from '../../shell/bridge'
 import { errorText, isCancelled } from '../../shell/errors'
+import { fileField } from '../../shell/file-field'
 import { hideKeyboard } from '../../shell/frame/focus/leave-field'
 import { lateDoor, lateModule } from '../../shell/frame/late'
 import { toast } from '../../shell/frame/notices'
@@ -134,10 +135,8 @@ export async function receiveSharedFiles(): Promise<void> {
 }
 
 function pickInBrowser(pick: Pick): void {
-  const input = document.createElement('input')
-  input.type = 'file'
-  input.multiple = pick.room > 1
-  input.accept = pick.kind === 'image' ? 'image/png,image/jpeg,image/webp' : '*/*'
+  const accept = pick.kind === 'image' ? 'image/png,image/jpeg,image/webp' : '*/*'
+  const input = fileField(document, { accept, multiple: pick.room > 1 })
   input.addEventListener('change', () => void uploadFiles(pick, [...(input.files ?? [])]))
   input.click()
 }

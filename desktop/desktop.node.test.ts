@@ -3,7 +3,7 @@ import * as fs from 'node:fs'
 import { get } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type Browser, chromium, type Page } from 'playwright-core'
+import { type Browser, chromium, type Download, type Page } from 'playwright-core'
 import { afterAll, assert, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { patiently } from '../practice/harness/core-page'
@@ -101,13 +101,15 @@ test('the app is paired from the start, sends and fetches files, and meets the c
   assert.isTrue(dataUrl === `data:image/png;base64,${buffer.toString('base64')}`)
 
   await page.evaluate('showDirectoryPicker = undefined')
-  const download = page.waitForEvent('download')
-  const paths = '["docs/login-timeout.csv","missing"]'
+  const downloads: Download[] = []
+  page.on('download', download => downloads.push(download))
+  const paths = JSON.stringify([...Array(14).fill('docs/login-timeout.csv'), 'missing'])
   assert.deepEqual(await call(page, 'downloadProjectFiles', 'practice', project_id, paths), {
-    count: 1,
+    count: 14,
     errors: ['missing：文件不存在'],
   })
-  assert.include(fs.readFileSync(await (await download).path(), 'utf8'), '失败率')
+  await expect.poll(() => downloads.length, patiently).toBe(14)
+  for (const download of downloads) assert.include(fs.readFileSync(await download.path(), 'utf8'), '失败率')
 
   const status = () =>
     call(page, 'requestForProfile', 'practice', 'GET', '/health', '{}').then(Boolean, () => false)

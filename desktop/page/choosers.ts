@@ -70,10 +70,20 @@ export async function saveText(page: PageWindow & Pickers, name: string, text: s
   await writable.close()
 }
 
+/**
+ * Each download has a frame of its own. Of one frame, WebKit drops a download when the next begins before it has
+ * decided on the first, and Chromium takes ten in a second: neither tells the page.
+ */
 function download(page: PageWindow, name: string, file: Blob): void {
   const href = URL.createObjectURL(file)
-  Object.assign(page.document.createElement('a'), { href, download: fileName(name) }).click()
-  setTimeout(() => URL.revokeObjectURL(href), 60_000)
+  const frame = Object.assign(page.document.createElement('iframe'), { hidden: true })
+  page.document.body.append(frame)
+  const link = frame.contentDocument!.createElement('a')
+  Object.assign(link, { href, download: fileName(name) }).click()
+  setTimeout(() => {
+    frame.remove()
+    URL.revokeObjectURL(href)
+  }, 60_000)
 }
 
 /** The last part of a path, without what a file system refuses. */

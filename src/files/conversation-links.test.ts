@@ -58,11 +58,11 @@ test('a document of another project leads to files of its own', async () => {
   await app.sees('package billing', '#reader-content')
 })
 
-async function withForwards(link: string) {
+async function withForwards(link: string, desktop = false) {
   const host = hostWithLinks([link])
   const rule = { id: 'r1', state: 'connecting', boundPort: 41_000 }
   const portForward = () => ({ createdId: 'r1', rules: [rule] })
-  const native = practiceNative(host, { answers: { portForward }, direct: { openBrowser() {} } })
+  const native = practiceNative(host, { desktop, answers: { portForward }, direct: { openBrowser() {} } })
   const app = await openApp(host, { session: 's1', native })
   const asked = () => JSON.parse(String(native.called('portForward phone temporary').at(-1)?.[2]))
   return { app, native, rule, asked }
@@ -89,6 +89,19 @@ test('a service on the host opens through a forward, once that listens', async (
     https: false,
     background: true,
   })
+})
+
+test('where the browser opens no window so long after the press, the next press opens the service', async () => {
+  const link = 'http://localhost:3000/docs'
+  const { app, native, rule } = await withForwards(link, true)
+  rule.state = 'listening'
+  await app.tap(`[href="${link}"]`)
+  await app.tap('临时转发并打开')
+  await app.sees('临时转发已开启')
+  await app.tap('打开转发的链接')
+  await app.waitFor(() => !app.document.querySelector('#modal[open]'))
+  const forwarded = 'http://127.0.0.1:41000/docs'
+  assert.deepEqual(native.called('openBrowser'), [[forwarded], [forwarded]])
 })
 
 test('any address can be forwarded to a target that is checked, and the waiting has an end', async () => {

@@ -6,6 +6,7 @@ import { errorText } from '../shell/errors'
 import { closeForGood, openPage } from '../shell/frame/dialog'
 import { switchField } from '../shell/frame/fields'
 import { actionRow } from '../shell/frame/parts'
+import { desktopClient } from '../shell/host'
 import { openOutside } from '../shell/links'
 import { store } from '../shell/store'
 import { type ForwardTarget, forwardTemporarily, isValidTarget } from './temporary-forward'
@@ -15,13 +16,15 @@ export function showLocalServiceLink(link: ServiceLinkTarget, profileId: string,
   const page = openPage('service-link', custom ? '通过服务器转发' : '打开本机服务链接')
   const server = store.serverProfiles.find(({ id }) => id === profileId)?.name || '当前服务器'
   /** A dialog makes one forward at most: after a failure it leads to the list, where that one stands. */
-  let stage: 'ready' | 'forwarding' | 'failed' = 'ready'
+  let stage: 'ready' | 'forwarding' | 'open' | 'failed' = 'ready'
   let samePort = false
   let status = ''
+  /** With the port of the forward, once that listens. */
+  let address = link.url
 
-  function leaveFor(url: URL): void {
+  function leave(): void {
     closeForGood()
-    openOutside(url.href)
+    openOutside(address.href)
   }
 
   function wantedTarget(): ForwardTarget {
@@ -38,7 +41,9 @@ export function showLocalServiceLink(link: ServiceLinkTarget, profileId: string,
     enter('forwarding', '正在建立临时转发…')
     try {
       const port = await forwardTemporarily(profileId, target, page.signal)
-      leaveFor(Object.assign(new URL(link.url), { hostname: '127.0.0.1', port: String(port) }))
+      address = Object.assign(new URL(link.url), { hostname: '127.0.0.1', port: String(port) })
+      if (opensWindow(address)) closeForGood()
+      else enter('open', '临时转发已开启。浏览器没有打开新窗口时，请点上面的链接。')
     } catch (error) {
       enter('failed', errorText(error))
     }
@@ -71,9 +76,14 @@ export function showLocalServiceLink(link: ServiceLinkTarget, profileId: string,
         </div>
       </fieldset>
       <div class="sheet file-options">
-        ${actionRow({ icon: 'external-link', text: '直接打开链接', disabled, click: () => leaveFor(link.url) })}
+        ${actionRow({
+          icon: 'external-link',
+          text: stage === 'open' ? '打开转发的链接' : '直接打开链接',
+          disabled,
+          click: leave,
+        })}
         ${
-          stage === 'failed'
+          stage === 'failed' || stage === 'open'
             ? actionRow({ icon: 'network', text: '查看端口转发', click: showForwards })
             : actionRow({
                 icon: 'network',
@@ -84,9 +94,17 @@ export function showLocalServiceLink(link: ServiceLinkTarget, profileId: string,
               })
         }
       </div>
-      <p id="forward-status" class="file-status ${disabled ? 'note' : 'bad'}" role="status">${status}</p>`)
+      <p id="forward-status" class="file-status ${disabled || stage === 'open' ? 'note' : 'bad'}" role="status">${status}</p>`)
   }
   draw()
+}
+
+/** Whether it has surely opened. Safari lets no window open so long after the press, and doesn't tell the page. */
+function opensWindow({ href }: URL): boolean {
+  const { userActivation } = navigator
+  const pressed = userActivation.isActive
+  openOutside(href)
+  return !desktopClient || (pressed && !userActivation.isActive) // a window that opens uses up the press
 }
 
 const samePortNote =

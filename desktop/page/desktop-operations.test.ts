@@ -111,3 +111,25 @@ test('an answer that comes while the tab is not looked at is a notification, whi
   notification.dispatchEvent(new Event('click'))
   await host.received('GET /sessions/s2/history')
 })
+
+test('a tone sounds long after the last press, and then leaves the sound to others', async () => {
+  const { app } = await openDesktop()
+  const sounds: { context: AudioContext; inPress: boolean }[] = []
+  app.window.AudioContext = class extends app.window.AudioContext {
+    constructor() {
+      super()
+      sounds.push({ context: this, inPress: window.event?.isTrusted === true })
+    }
+  }
+  await app.tap('#attach')
+  for (const _ of ['first', 'second']) {
+    await call(app, 'notificationTone', 'classic', true)
+    await app.waitFor(() => sounds[0]?.context.state === 'running')
+    await app.waitFor(() => sounds[0]?.context.state === 'suspended')
+  }
+  assert.deepEqual(
+    sounds.map(({ inPress }) => inPress),
+    [true],
+    'Safari plays no other',
+  )
+})

@@ -9,6 +9,7 @@ import type { PageFamily } from './operations'
 export const notifications: PageFamily = link => {
   const { page } = link
   const allowed = () => page.Notification?.permission === 'granted'
+  const play = tonePlayer(page)
   const askPermission = () => page.Notification?.requestPermission()
 
   function settings(): NotificationSettings {
@@ -19,7 +20,7 @@ export const notifications: PageFamily = link => {
   function show({ kind, profile, sid, title, body }: Notice): void {
     const { completeBanner, completeSound, completionTone, quietActive } = settings()
     const completes = kind === 'complete'
-    if (completes && completeSound && !quietActive) play(page, completionTone)
+    if (completes && completeSound && !quietActive) play(completionTone)
     if (!allowed() || (completes && !completeBanner)) return
     const notification = new page.Notification(title, { body, silent: completes || quietActive })
     notification.addEventListener('click', () => {
@@ -38,7 +39,7 @@ export const notifications: PageFamily = link => {
   return {
     calls: {
       async notificationTone(id, tone, preview) {
-        if (preview) play(page, tone)
+        if (preview) play(tone)
         await link.call(id, 'notificationTone', tone, preview)
         return settings()
       },
@@ -72,18 +73,38 @@ export const notifications: PageFamily = link => {
 
 const noteTime = 0.14
 
-function play(page: PageWindow, tone?: string): void {
-  const { notes } = tones.find(({ id }) => id === tone) ?? { notes: [] }
-  const sound = new page.AudioContext()
-  for (const [index, frequency] of notes.entries()) {
-    const start = sound.currentTime + index * noteTime
-    const note = new page.OscillatorNode(sound, { frequency })
-    const volume = new page.GainNode(sound)
-    volume.gain.setValueAtTime(0.2, start).exponentialRampToValueAtTime(0.001, start + 0.5)
-    note.connect(volume).connect(sound.destination)
-    note.start(start)
-    note.stop(start + 0.5)
+/** Gives what plays a tone. */
+function tonePlayer(page: PageWindow): (tone?: string) => void {
+  /** Rests between two tones, so that it holds up no other sound. */
+  let sound: AudioContext | undefined
+  let rest = 0
+
+  // WebKit lets a sound be heard only if it was made during a press. The others remember that there was one.
+  const prepare = ({ isTrusted }: Event) => {
+    if (!isTrusted || sound) return
+    sound = new page.AudioContext()
+    void sound.suspend()
   }
-  // Also where the browser has not let it begin: it must not sound an hour later.
-  page.setTimeout(() => sound.close(), 1_500)
+  for (const press of ['click', 'keydown']) page.addEventListener(press, prepare, true)
+
+  return tone => {
+    const { notes } = tones.find(({ id }) => id === tone) ?? { notes: [] }
+    const context = (sound ??= new page.AudioContext())
+    void context.resume()
+    for (const [index, frequency] of notes.entries()) {
+      const start = context.currentTime + index * noteTime
+      const note = new page.OscillatorNode(context, { frequency })
+      const volume = new page.GainNode(context)
+      volume.gain.setValueAtTime(0.2, start).exponentialRampToValueAtTime(0.001, start + 0.5)
+      note.connect(volume).connect(context.destination)
+      note.start(start)
+      note.stop(start + 0.5)
+    }
+    page.clearTimeout(rest)
+    rest = page.setTimeout(() => {
+      if (context.state === 'running') return void context.suspend()
+      sound = undefined // the browser has not let it begin: it must not sound an hour later
+      void context.close()
+    }, 3_000) // a headset may take its time
+  }
 }

@@ -7,6 +7,7 @@ import './frame/touch/selection-handles.css'
 import { initBack } from './frame/back'
 import { initBusy } from './frame/busy'
 import { initDialog } from './frame/dialog'
+import { initDrops } from './frame/drops'
 import { findElements } from './frame/elements'
 import { initFocus } from './frame/focus'
 import { initLateModules } from './frame/late'
@@ -39,6 +40,7 @@ export function initShell(): void {
   initSystemMenu()
   initDialog()
   initBack()
+  initDrops()
   initLateModules()
   initOptionPicker()
   initPathBubble()

@@ -316,7 +316,7 @@ test('a start file gets the answer that it waits for, and the chosen tmux sessio
   const other = 'exec tmux new -A -s other "cat >~/other"'
   const inBash = (script: string) => `[ "$SSH_TTY" ] && [ -z "$TMUX" ] || return\n${script}\n`
   const hosts: [shell: string, file: string, script: string][] = [
-    ['bash', '.bashrc', inBash(`read -rs answer; echo "$answer" >~/answer; sleep 1; ${other}`)],
+    ['bash', '.bashrc', inBash(`read -rs answer; echo "$answer" >~/answer; sleep 1; stty sane; ${other}`)],
     ['bash', '.bashrc', inBash(`echo 欢迎; read -rn 1 -p 继续？ answer; echo "$answer" >~/answer; ${other}`)],
     [
       'fish',

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { attachCommand } from '../../src/terminal/connect/tmux-targets'
 
 export interface TmuxTarget {
@@ -17,7 +18,11 @@ const atKeyboard = '^S[^ ]*[+] *(wait_w|n_tty_|poll_s.*SHELL. -l)'
 /** Who waits there reads a line, or every key. */
 const readsLine = 8
 const readsKey = 9
+/** A program that still takes each key after so many ms was no question. */
+const questionTime = 30_000
 
+/** No terminal there has one of these speeds, which mean nothing to it. There is one for each of the app's four. */
+const speeds = [1_200, 1_800, 2_400, 4_800]
 let entrances = 0
 
 /**
@@ -30,28 +35,33 @@ export function entranceTo(
   { name, create, settings }: TmuxTarget,
   sh: (script: string) => Promise<{ code: number }>,
 ) {
-  // Until it begins, the terminal is known by a speed, which means nothing there, and by one more character that ends a
-  // line, which no text has. Both stay when a start file puts tmux in the place of the shell.
-  const mark = 'uvwxyz'[entrances++ % 6]!
-  const modes = { TTY_OP_ISPEED: 57_600, TTY_OP_OSPEED: 57_600, VEOL: 0x80 + mark.charCodeAt(0) }
-  const unmark = 'stty 38400 eol undef'
+  // Until it begins, the terminal is known by the command that waits there. Where a start file puts tmux in its place,
+  // the terminal's speed stays.
+  const token = randomUUID()
+  const speed = speeds[entrances++ % speeds.length]
+  const modes = { TTY_OP_ISPEED: speed, TTY_OP_OSPEED: speed }
+  const unmark = 'stty 38400'
   const begin = `${unmark} 2>/dev/null; printf "${begun}"; ${settings}`
 
   const findReader = `${settings}
     find_terminal() {
+      c=$(ps -wweo tty=,args= 2>/dev/null | grep "[${token[0]}]${token.slice(1)}" | head -n 1)
+      c="/dev/\${c%% *}"
+      [ "$c" = /dev/ ] || return
       for c in /dev/pts/[0-9]* /dev/ttys*; do
-        case $(stty -a 2>/dev/null <"$c") in *"speed 57600 "*"eol = M-${mark};"*) return;; esac
+        case $(stty -a 2>/dev/null <"$c") in *"speed ${speed} "*) return;; esac
       done
-      sleep 2 # it has begun, as its output says sooner, or this server takes no marks
+      sleep 2 # it has begun, as its output says sooner, or this server tells nothing
       exit
     }
     i=0
     [ -e /proc/self/wchan ] && ps -ww -p $$ >/dev/null 2>&1 || i=25 # here nobody can tell who waits for a key
-    until find_terminal; tmux list-clients -F "#{client_tty}" 2>/dev/null | grep -qx "$c"; do
-      if ps -ww -t "\${c#/dev/}" -o stat=,wchan=,args= | grep -Eq "${atKeyboard}"; then
-        case $(stty -a <"$c") in *" icanon "*) exit ${readsLine};; esac
-        exit ${readsKey}
-      fi
+    until find_terminal; state=$(stty -a <"$c"); tmux list-clients -F "#{client_tty}" 2>/dev/null | grep -qx "$c"; do
+      case $state in
+        *" -icanon "*) exit ${readsKey};;
+        *" -echo "*) exit ${readsLine};;
+      esac
+      ps -ww -t "\${c#/dev/}" -o stat=,wchan=,args= | grep -Eq "${atKeyboard}" && exit ${readsLine}
       i=$((i+1))
       [ $i -lt 30 ] || exit # what is there will stay
       sleep 1
@@ -69,6 +79,7 @@ export function entranceTo(
     const held: string[] = []
     let isThere = false
     let looking = false
+    const opened = Date.now()
 
     function arrive(): void {
       isThere = true
@@ -82,7 +93,8 @@ export function entranceTo(
       const { code } = await sh(look).catch(() => ({ code: 0 }))
       looking = false
       if (isThere) return
-      if (code !== readsLine && code !== readsKey) return arrive()
+      const asks = code === readsLine || (code === readsKey && Date.now() - opened < questionTime)
+      if (!asks) return arrive()
       const last = code === readsKey ? 0 : held.findIndex(text => /[\r\n]/.test(text))
       send(held.splice(0, last < 0 ? held.length : last + 1).join(''))
       if (held.length) void findOut() // it may open a session after the answer
@@ -104,5 +116,9 @@ export function entranceTo(
     }
   }
 
-  return { command: `${attachCommand(name, { create, settings: begin })}; exec "$SHELL" -l`, modes, guard }
+  return {
+    command: `${attachCommand(name, { create, settings: begin })} ${token}; exec "$SHELL" -l`,
+    modes,
+    guard,
+  }
 }

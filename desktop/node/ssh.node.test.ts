@@ -88,8 +88,11 @@ test('all that a server lets ssh do works at the same time, and the rest says wh
         const shell = await page.terminal(id)
         shell.type('echo $((6*7))\n')
         await expect
-          .poll(() => shell.info()?.state !== 'connected' || /42/.test(shell.text()), patiently)
-          .toBe(true)
+          .poll(
+            () => /42/.test(shell.text()) || (shell.info()?.state !== 'connected' && shell.text()),
+            patiently,
+          )
+          .toBeTruthy()
         return /42/.test(shell.text()) ? '好' : shell.text()
       }
       const said = (work: Promise<unknown>) => work.then(String, error => error.message)

@@ -31,6 +31,7 @@ test('a long folder comes page by page, and the way back from a file leads to it
   const reads = host.requests.filter(({ call }) => call === listing).length
   await app.tap('#reader-back')
   await app.waitFor(() => rows(app) === 200 && app.find('#modal-body').scrollTop > 5_000, 'the old place')
+  assert.include(app.document.activeElement?.textContent, '180.json')
   assert.lengthOf(
     host.requests.filter(({ call }) => call === listing),
     reads,

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { errorText } from '../../shell/errors'
 import { openPage } from '../../shell/frame/dialog'
+import { $ } from '../../shell/frame/elements'
 import { inBlocks } from '../../shell/frame/gradually'
 import { type IconName, icon } from '../../shell/frame/icons'
 import { toast } from '../../shell/frame/notices'
@@ -63,7 +64,11 @@ function sessionOfLink(writer?: string) {
 const projectOf = (id: string | undefined) => store.projects.find(project => project.id === id)
 
 function open(browser: FileBrowser, entry: FileEntry): void {
-  void openFile(browser, entry, folder => showListing(browser, folder))
+  void openFile(browser, entry, folder => {
+    showListing(browser, folder)
+    const name = $('modal-body').querySelector(`.file-row [title="${CSS.escape(entry.name)}"]`)
+    name?.closest('button')?.focus({ preventScroll: true })
+  })
 }
 
 /** Loads a folder, or without one shows what is loaded, at the row at which it was left. */

@@ -81,8 +81,11 @@ function readByKeys(section: HTMLElement, signal: AbortSignal): void {
   const pressed = (event: KeyboardEvent) => {
     if (section.inert || document.querySelector('dialog[open]')) return
     if (event.key === 'Tab') walks = true
-    if (!walks && (event.target as Element).matches('body, button'))
-      readByKey(event, section.querySelector<HTMLElement>('.reader-area:not([hidden])')!)
+    const text = section.querySelector<HTMLElement>('.reader-area:not([hidden])')!
+    const target = event.target as Element
+    // A text in a frame scrolls there, and not by the keys of what holds the frame.
+    if (target === text ? text.querySelector('iframe') : !walks && target.matches('body, button'))
+      readByKey(event, text)
   }
   addEventListener('keydown', pressed, { signal })
 }

@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { startHost } from '../../practice/host'
 import { openApp } from '../../practice/open-app'
 
@@ -8,7 +9,7 @@ test('a session gets the name that was typed, and a refused one can be mended', 
   host.fail('POST /sessions/s1/rename', 400, '名称已被使用')
 
   await app.tap('#session-title')
-  await app.type('#rename', '新名')
+  await userEvent.keyboard('新名')
   await app.tap('#rename-save')
   await app.waitFor(() => app.text('#form-error').includes('名称已被使用'))
   await app.tap('#rename-save')

@@ -88,6 +88,8 @@ function renameCurrentSession(): void {
     <label class="field">名称<input id="rename" name="title" maxlength="100" autocomplete="off" .value=${session.title}></label>
     ${commandButton({ id: 'rename-save', text: '保存', icon: 'check', primary: true })}
   </form>`)
+  page.part('rename').focus()
+  page.part('rename').select()
 }
 
 /** The share client calls it after each sign of life of the host: a guest may have lost or gained rights. */

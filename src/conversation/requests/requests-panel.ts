@@ -1,6 +1,7 @@
 import { render } from 'lit-html'
 import { errorText } from '../../shell/errors'
 import { $ } from '../../shell/frame/elements'
+import { writeOn } from '../../shell/frame/focus/stay-in-text'
 import { toast } from '../../shell/frame/notices'
 import { repeat } from '../../shell/frame/repeat'
 import { isSessionInView } from '../../shell/frame/views'
@@ -112,6 +113,7 @@ export async function respond(request: PendingRequest, response: RequestResponse
   const id = attemptId(key, response)
   if (response.answers && request.payload.displayAnswer !== false) showAnswer(id, key, request, response)
   renderApprovals()
+  if (!store.composerPanel) writeOn($('input'))
   toast(`${label}发送中…`)
 
   try {

@@ -2,6 +2,8 @@ import { html, nothing } from 'lit-html'
 import { replacesFormer, subjects } from '../../conversation/requests/answer-drafts'
 import { approvalHtml } from '../../conversation/requests/request-markup'
 import { closeModal, openPage } from '../../shell/frame/dialog'
+import { $ } from '../../shell/frame/elements'
+import { writeOn } from '../../shell/frame/focus/stay-in-text'
 import { icon } from '../../shell/frame/icons'
 import { toast } from '../../shell/frame/notices'
 import { store } from '../../shell/store'
@@ -46,6 +48,7 @@ function showGroupRequest(chat: OpenChat, alert: GroupAlert): void {
     const send = () => answerMember(chat.gid, alert, response).then(() => dropAnswer(key))
     await page.change(null, send, () => {
       closeModal()
+      writeOn($('group-chat-page').querySelector('textarea')!)
       toast(response.answers ? '回答已发送' : '操作已发送')
       void chat.syncAfterChange()
     })

@@ -115,6 +115,7 @@ test('a member’s question is answered in the group, and what was begun survive
   await app.tap('#group-alerts button')
   await app.type('.question-text', '都行')
   await app.tap('#close-modal')
+  app.find('#group-alerts button').focus()
   await app.tap('#group-alerts button')
   await app.tap('提交回答')
   await app.sees('请先选择或输入回答', '#form-error')
@@ -125,6 +126,7 @@ test('a member’s question is answered in the group, and what was begun survive
   await app.tap('提交回答')
   await app.waitFor(() => group.messages.length === 2, 'the answer')
   assert.match(group.messages[1]!.text, /都行.*值班群/s)
+  await app.waitFor(() => app.document.activeElement?.id === 'group-text', 'the focus in the draft')
   assert.deepEqual(host.queuedTexts('s2'), [])
 })
 

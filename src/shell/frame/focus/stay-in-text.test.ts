@@ -42,6 +42,14 @@ test('at a desk one writes on after each press, if one has begun; on a phone no 
       else assert.notEqual(app.document.activeElement, input, pressed)
     }
     assert.equal(input.value, '字 '.repeat(atDesk ? presses.length + 1 : 1))
+
+    input.value = ''
+    await app.tap('#quick-questions')
+    await app.tap('.question-choice')
+    await app.waitFor(() => !app.document.querySelector('.decisions[aria-disabled]'))
+    await userEvent.keyboard('{Enter}')
+    await app.waitFor(() => !app.document.querySelector('.question-choice'))
+    assert.equal(app.document.activeElement === input, atDesk, 'the answer leads back to the text')
     app.close()
   }
 })

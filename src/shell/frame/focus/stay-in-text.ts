@@ -24,6 +24,11 @@ export function initStayInText(): void {
   })
 }
 
+/** Whoever has answered an agent writes on at a desk. On a phone a keyboard would come up. */
+export function writeOn(text: HTMLElement): void {
+  if (atDesk()) text.focus({ preventScroll: true })
+}
+
 /**
  * Whether a control that was pressed gives the focus back to the text that had it. An empty one waits for nothing:
  * Enter belongs to the question that was just answered. But who chooses a group's recipients writes to them next.

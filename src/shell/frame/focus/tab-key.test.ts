@@ -33,6 +33,9 @@ test('Tab passes over what the waiting panel and the drawer cover, and an answer
   assert.isFalse(focused(app).matches('button'))
 
   await pressOn(app, '#composer-popover-close', '{Enter}')
+  await app.waitFor(() => focused(app) !== app.document.body && !focused(app).closest('#composer-popover'))
+  await userEvent.keyboard('{Tab}')
+  assert.equal(focused(app).id, 'quick-questions', 'what lies below the panel')
   await pressOn(app, '#project-files', '{Tab}')
   assert.exists(focused(app).closest('#messages'))
 

@@ -11,10 +11,11 @@ export interface TmuxTarget {
 /** Changes nothing on the screen, and no program writes it so. */
 const begun = '\x1b[;m'
 /**
- * In the words of `ps`, a program in front that waits for a terminal's input. Some shells wait for several things at
- * once: there it must be the login shell itself.
+ * In the words of `ps`, a shell in front that waits for a line. Other programs wait in the same way for the network, and
+ * a shell that can wait for several things at once must be the login shell itself.
  */
-const atKeyboard = '^S[^ ]*[+] *(wait_w|n_tty_|poll_s.*SHELL. -l)'
+const atKeyboard =
+  '^S[^ ]*[+] *((wait_w|n_tty_)[^ ]* +([^ ]*/)?-?(ba|da|fi|z|k|mk|tc|c)?sh( |$)|poll_s.*SHELL. -l)'
 /** Who waits there reads a line, or every key. */
 const readsLine = 8
 const readsKey = 9

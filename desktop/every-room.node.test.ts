@@ -1,26 +1,13 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { chromium } from 'playwright-core'
-import { afterAll, assert, beforeAll, onTestFinished, test } from 'vitest'
+import { assert, onTestFinished, test } from 'vitest'
 import { demoId } from '../practice/connector/worlds/demo-id'
 import { patiently } from '../practice/harness/core-page'
-import { npmStart } from '../practice/harness/node/start'
+import { servedApp } from '../practice/harness/node/served-app'
 import { findChromium } from '../scripts/programs'
 
 // The other stories run on the sources. Only here does a late file, a worker or a font have to be in the build.
 
-const home = mkdtempSync(join(tmpdir(), 'vantle-data-'))
-let app: Awaited<ReturnType<typeof npmStart>>
-
-beforeAll(async () => {
-  app = await npmStart(home)
-}, 600_000) // it may have to build the app first
-
-afterAll(async () => {
-  await app?.stop()
-  rmSync(home, { recursive: true })
-})
+const app = servedApp()
 
 /** What is tapped, one after the other, and what shows that the room has come. */
 type Visit = [taps: string[], shown: string]
@@ -62,7 +49,7 @@ test('every room and every viewer opens in the built app', async () => {
   const page = await context.newPage()
 
   async function walk(): Promise<undefined> {
-    await page.goto(app.desktop)
+    await page.goto(app().desktop)
     for (const [taps, shown] of visits) {
       for (const tap of taps) await page.click(`${tap} >> visible=true`)
       await page.waitForSelector(shown)

@@ -1,32 +1,19 @@
-import { mkdtempSync, rmSync } from 'node:fs'
 import { connect } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { setTimeout } from 'node:timers/promises'
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { patiently } from '../practice/harness/core-page'
-import { npmStart } from '../practice/harness/node/start'
+import { servedApp } from '../practice/harness/node/served-app'
 import { openWebKit } from '../practice/harness/node/webkit'
 import { listen } from './node/network'
 
 // The built app in the engine of every iPhone, which goes its own ways.
 
-const home = mkdtempSync(join(tmpdir(), 'vantle-data-'))
-let app: Awaited<ReturnType<typeof npmStart>>
-
-beforeAll(async () => {
-  app = await npmStart(home)
-}, 600_000) // it may have to build the app first
-
-afterAll(async () => {
-  await app?.stop()
-  rmSync(home, { recursive: true })
-})
+const app = servedApp()
 
 /** A way to the app on which no style sheet is found at first, and each comes late from then on. */
 async function badLine() {
-  const { host, port, href } = new URL(app.desktop)
+  const { host, port, href } = new URL(app().desktop)
   const line = { address: '', losesStyles: true }
   const relay = await listen(0, socket => {
     async function* toApp(requests: AsyncIterable<Buffer>) {

@@ -57,7 +57,7 @@ interface Layout {
  */
 export function openConfigPage(view: string, title: string, layout: Layout): ConfigPage {
   const sid = store.current!.id
-  const dialog = openPage(view, title, { session: sid })
+  const dialog = openPage(view, title, { session: sid, asks: true })
   let running: 'reading' | 'writing' | undefined
   /** It counts in its place: above an editor that covers the list, the list's failure says nothing. */
   let failedRead: { message: string; job: Job; place: string } | undefined
@@ -79,6 +79,7 @@ export function openConfigPage(view: string, title: string, layout: Layout): Con
       error => void (isAbort(error) || fail(error)),
     )
     running = undefined
+    if (done && kind === 'writing') page.markSaved()
     // A job that has failed, or has opened an editor, has read nothing of what is missing.
     if (before && (!done || before.place !== placeNow())) failedRead ??= before
     page.redraw()

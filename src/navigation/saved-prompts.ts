@@ -71,7 +71,11 @@ function usePrompt(text: string): void {
 }
 
 function editPrompt(prompt?: SavedPrompt): void {
-  const page = openPage('prompt-editor', prompt ? '编辑指令' : '新增指令', { back: promptLibrary, top: true })
+  const page = openPage('prompt-editor', prompt ? '编辑指令' : '新增指令', {
+    back: promptLibrary,
+    top: true,
+    asks: true,
+  })
 
   function keep(prompts: SavedPrompt[]): void {
     if (writePreference('prompts', prompts)) promptLibrary()

@@ -36,6 +36,8 @@ test('a hook is added, edited and deleted, and no failure takes what was typed',
   await app.type('#hook-json', '{"type": "command", "command": "audit"')
   await app.tap('保存 Hook')
   await app.sees('Hook JSON 格式无效，草稿已保留。')
+  app.window.handleBack()
+  await app.tap('继续编辑')
   const typed = `${fieldValue(app, '#hook-json')}, "timeout": 0, "shell": null}`
   await app.type('#hook-json', typed)
   host.loseReply('POST /sessions/s1/hook-edit')

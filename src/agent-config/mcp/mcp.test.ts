@@ -52,6 +52,8 @@ test("a switch moves only with the host's reply, and a session's own server is a
   const elsewhere = { name: 'notes', config: { command: 'notes', args: ['--all'] } }
   await host.handle({ method: 'POST', path: '/sessions/s1/mcp-save', body: elsewhere })
   await app.type('#mcp-json', '{"command": "diary"}')
+  app.window.handleBack()
+  await app.tap('继续编辑')
   await app.tap('保存配置')
   await app.sees('刚在别处被修改', '#form-error')
   await app.tap('服务器上现有的配置')

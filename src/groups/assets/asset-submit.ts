@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { chooseUpload } from '../../conversation/attachments/uploads'
-import { openPage } from '../../shell/frame/dialog'
+import { closeModal, openPage } from '../../shell/frame/dialog'
 import { commandButton } from '../../shell/frame/parts'
 import { store } from '../../shell/store'
 import { messageId } from '../../shell/text'
@@ -11,7 +11,7 @@ import { submitAsset } from './asset-host'
 
 /** Hands in a file, or a text that is written here. */
 export function addGroupAsset(gid: string, back: () => void): void {
-  const page = openPage('group-asset-add', '提交公共资产', { back, top: true })
+  const page = openPage('group-asset-add', '提交公共资产', { back, top: true, asks: true })
   const sid = conversationId(gid)
   let form = {
     id: messageId(),
@@ -78,7 +78,7 @@ export function addGroupAsset(gid: string, back: () => void): void {
         placeholder: '支持 Markdown 或代码',
       })}
       <div class="dialog-actions">
-        ${commandButton({ text: '返回', click: back })}
+        ${commandButton({ text: '返回', click: closeModal })}
         ${commandButton({ text: '提交产物', primary: true, disabled: !ready })}
       </div>
     </form>`)

@@ -10,7 +10,7 @@ import { changeGoal, createGoal, type GoalAction, type ListPage, readGoalRounds 
 import { dateAndTime } from './work-labels'
 
 export function showGroupGoalCreate(gid: string, back: () => void, created: (id: string) => void): void {
-  const page = openPage('group-goal-create', '新建群目标', { back, top: true })
+  const page = openPage('group-goal-create', '新建群目标', { back, top: true, asks: true })
   const form = goalForm(page, { title: '', criteria: '' }, draw)
   let trail: Trail = []
   let chosen: GroupGoalRound | undefined
@@ -81,7 +81,7 @@ export function showGroupGoalAction(
   back: () => void,
 ): void {
   const [label, remark] = actions[action]
-  const page = openPage('group-goal-action', label, { back, top: true })
+  const page = openPage('group-goal-action', label, { back, top: true, asks: true })
   const form = goalForm(page, goal, draw)
   const completes = action === 'complete'
 

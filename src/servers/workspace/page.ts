@@ -88,7 +88,7 @@ export function showWorkspace(id: string, tab: WorkspaceTab = 'environment', bac
 /** A form is saved by its submit. A Compose draft outlives this screen, and has a guard of its own. */
 function guardForms(signal: AbortSignal): void {
   const content = $('server-content')
-  content.addEventListener('submit', guardWriting(content, signal, 'form *'), { signal })
+  content.addEventListener('submit', guardWriting(content, signal, 'form *').markSaved, { signal })
 }
 
 async function readTab(state: ServerWorkspace): Promise<void> {

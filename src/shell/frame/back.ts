@@ -1,7 +1,7 @@
 import { hooks, publish } from '../hooks'
 import { store } from '../store'
 import { isComposing } from './composing'
-import { closeModal } from './dialog'
+import { closeModal, keepWriting } from './dialog'
 import { $ } from './elements'
 import { leaveField } from './focus/leave-field'
 import { closeOptionPicker } from './option-picker'
@@ -44,6 +44,7 @@ function closeTopmost(): boolean {
       ],
       [document.getElementById('fullscreen-image'), () => hooks.closeFullscreenImage?.()],
       [isOpen('option-picker'), closeOptionPicker],
+      [isOpen('unsaved'), keepWriting],
       [isOpen('modal'), closeModal],
       [!$('pdf-reader').hidden, () => hooks.closePdfReader?.()],
       [!$('rich-reader').hidden, () => hooks.closeRichDocument?.()],

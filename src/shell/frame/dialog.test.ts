@@ -79,7 +79,18 @@ test('a reload asks first while a page holds something typed', async () => {
   assert.isTrue(mayLeave())
   await app.type('#modal textarea', '先复现，再修')
   assert.isFalse(mayLeave())
+
+  // So does the way back. A second press stays, as one who only wanted out of the field would expect.
+  const asks = () => app.find<HTMLDialogElement>('#unsaved').open
+  await userEvent.keyboard('{Escape}')
+  assert.isTrue(asks())
+  await userEvent.keyboard('{Escape}')
+  assert.isFalse(asks())
+  assert.equal(app.document.activeElement?.id, 'prompt-text')
   goBack(app)
+  await app.tap('放弃修改')
+  await app.sees('快捷指令', '#modal-title')
+  assert.isFalse(asks())
   assert.isTrue(mayLeave())
 })
 

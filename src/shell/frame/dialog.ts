@@ -30,6 +30,8 @@ export interface Page {
   change<T>(event: Event | null, work: () => Promise<T>, next?: (result: T) => unknown): Promise<void>
   /** The same for a form of settings: it stays, to be saved again, if it has been changed on since the press. */
   save<T>(event: Event, work: () => Promise<T>, leave: (result: T) => unknown): Promise<void>
+  /** What has been typed is saved now. For a save that is no `change`. */
+  markSaved(): void
   /** Shows what went wrong until the person's next action. An abort is not an error. */
   fail(error: unknown): void
   /** For an action that is no `change`. */
@@ -51,6 +53,8 @@ export interface PageOptions {
   place?: string
   /** Begins at its top, whatever offset is remembered. */
   top?: boolean
+  /** An editor: whoever leaves with something typed is asked first. */
+  asks?: boolean
   /** For a page that draws its own error line: takes what would stand in the dialog's. */
   showError?(text: string): void
 }
@@ -72,6 +76,8 @@ interface OpenPage {
   abort: AbortController
   back?: () => void
   blocked: boolean
+  /** Whether leaving loses something, and the person must be asked. */
+  mustAsk(): boolean
   /** The open session, where the page belongs to it. */
   session?: string
   /** Where its scroll offset is remembered. */
@@ -100,7 +106,7 @@ export function openPage(view: string, title: string, options: PageOptions = {})
   const keyOf = (place = '') => (full || place ? `${view}:${place}` : '')
   const offsetKey = keyOf(options.place)
   const tell = options.showError ?? showError
-  const markSaved = guardWriting(body, signal)
+  const { isUnsaved, markSaved } = guardWriting(body, signal)
   let wantedOffset = options.top ? 0 : (offsets.get(offsetKey) ?? 0)
 
   const page: Page = {
@@ -154,6 +160,7 @@ export function openPage(view: string, title: string, options: PageOptions = {})
       )
       saving.abort()
     },
+    markSaved,
     fail(error) {
       if (!signal.aborted && !isAbort(error)) tell(errorText(error))
     },
@@ -174,7 +181,8 @@ export function openPage(view: string, title: string, options: PageOptions = {})
     },
   }
   const session = options.session === store.current?.id ? options.session : undefined
-  current = { page, abort, back: options.back, blocked: false, session, offsetKey }
+  const mustAsk = () => Boolean(options.asks) && isUnsaved()
+  current = { page, abort, back: options.back, blocked: false, mustAsk, session, offsetKey }
   changes++
 
   dialog.dataset.view = view
@@ -218,6 +226,16 @@ function pressedButton(event: Event | null): EventTarget | null {
 export function closeModal(): void {
   hooks.closeFullscreenImage?.()
   if (current?.blocked) return
+  if (current?.mustAsk()) askFirst()
+  else goBack()
+}
+
+function askFirst(): void {
+  $<HTMLDialogElement>('unsaved').showModal()
+  requestAnimationFrame(() => $('keep-writing').focus()) // by itself Safari does so only every other time
+}
+
+function goBack(): void {
   const back = current?.back
   if (current && back) {
     current.back = undefined
@@ -269,6 +287,12 @@ function leavePage(): void {
   if (left.parent && left.parent.sid === store.current?.id) $('messages').scrollTop = left.parent.top
   left.abort.abort()
   render(nothing, $('modal-body')) // it may hold a key or a password
+  keepWriting()
+}
+
+/** Closes the question of an editor that is being left. */
+export function keepWriting(): void {
+  $<HTMLDialogElement>('unsaved').close()
 }
 
 function markBlocked(blocked: boolean): void {
@@ -286,6 +310,8 @@ export function initDialog(): void {
   for (const id of ['close-modal', 'management-page-back', 'child-parent-back']) {
     $(id).addEventListener('click', closeModal)
   }
+  $('keep-writing').addEventListener('click', keepWriting)
+  $('discard-writing').addEventListener('click', goBack)
   dialog.addEventListener('cancel', event => {
     event.preventDefault()
     closeModal()

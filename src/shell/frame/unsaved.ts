@@ -1,12 +1,15 @@
 type Field = HTMLInputElement | HTMLTextAreaElement
 
+interface Writing {
+  /** Whether something that has been typed still stands in the page. */
+  isUnsaved(): boolean
+  markSaved(): void
+}
+
 let leaving = false
 
-/**
- * The browser asks before a reload takes what has been typed into a form, as long as that stands in the page.
- * The function that it gives says that all has been saved.
- */
-export function guardWriting(form: Element, signal: AbortSignal, fields = '*'): () => void {
+/** The browser asks before a reload takes what has been typed into a form, as long as that stands in the page. */
+export function guardWriting(form: Element, signal: AbortSignal, fields = '*'): Writing {
   const written = new Set<Field>()
 
   function note({ target }: Event): void {
@@ -14,13 +17,17 @@ export function guardWriting(form: Element, signal: AbortSignal, fields = '*'): 
     if (field.matches(`${fields}:read-write:not([type="search"], .search)`)) written.add(field)
   }
 
+  function isUnsaved(): boolean {
+    return [...written].some(field => field.isConnected && field.value)
+  }
+
   function askFirst(event: Event): void {
-    if (!leaving && [...written].some(field => field.isConnected && field.value)) event.preventDefault()
+    if (!leaving && isUnsaved()) event.preventDefault()
   }
 
   form.addEventListener('input', note, { signal })
   addEventListener('beforeunload', askFirst, { signal })
-  return () => written.clear()
+  return { isUnsaved, markSaved: () => written.clear() }
 }
 
 /** Before the app loads itself anew. The native part has gone on by then: a page that stayed would be stranded. */

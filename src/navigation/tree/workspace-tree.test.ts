@@ -20,8 +20,13 @@ test('the tree is searched, filtered and folded, and a restart keeps folds and s
 
   await app.tap(star())
   await shows('写报告', '登录超时')
+  const list = app.find('#sidebar-history')
+  list.style.maxHeight = '90px'
+  list.scrollTop = 90
   await app.type('#session-search', '登录')
   await shows('登录超时')
+  await app.waitFor(() => list.scrollTop === 0, 'the first hit')
+  list.style.maxHeight = ''
   await app.type('#session-search', '没有')
   await app.sees('暂无会话', '#projects')
   await app.type('#session-search', '')

@@ -78,6 +78,7 @@ function searchTyped(): void {
   afterPaint(() => {
     searchWaits = false
     hooks.renderSidebar?.()
+    $('sidebar-history').scrollTop = 0
   })
 }
 

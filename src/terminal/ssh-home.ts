@@ -62,7 +62,10 @@ function firstCardView() {
 
 function cardView(row: SshHistoryEntry) {
   const profile = serverProfile(row.profileId)!
-  const open = () => (isLive(terminals.get(row.id)) ? showTerminal(row.id) : connectAgain(row, row.id))
+  const open = () => {
+    const item = terminals.get(row.id)
+    return isLive(item) ? showTerminal(row.id) : connectAgain(row, row.id, item?.id)
+  }
   const remove = () => requestCloseTerminal(row.id, true)
   const ends = terminals.has(row.id)
   const title = ends ? '关闭终端并移除历史' : '移除 SSH 历史'

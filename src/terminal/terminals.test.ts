@@ -122,7 +122,8 @@ test('a trusted server takes keys, the Ctrl latch and pastes, until its line is 
   await app.sees('SSH 连接失败', '#toast')
   await terminalShows(app, '完成')
   machine.reachable = true
-  await app.tap('#terminal-reconnect')
+  await app.tap('#nav-home')
+  await app.tap('.ssh-card > button') // its card brings it back in its own tab
   await app.sees('与此前保存的指纹不一致', '#modal')
   assert.include(app.text('#modal'), machine.hostKey)
   await app.tap('信任此主机并连接')

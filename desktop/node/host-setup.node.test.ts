@@ -197,7 +197,10 @@ test('tmux gets one block, and a running tmux the same lines', async () => {
   const options = { history: 5000, mouse: true, status: false, prefix: 'C-a' }
   await host.setup('configure-tmux', { ...options, history: 9000 })
   host.standIn('tmux')
-  expect((await host.setup('configure-tmux', options)).ok).toBe(true)
+  const written = { output: `已写入 ${host.home}/.tmux.conf`, exitCode: 0 } // without a code it counts as unfinished
+  const report = await host.setup('configure-tmux', options)
+  expect(report.ok).toBe(true)
+  expect(report.logs).toContainEqual(written)
   for (const bad of [{ history: 999 }, { history: '5000; run x' }, { prefix: 'C-c' }, { mouse: 'on' }]) {
     expect((await host.setup('configure-tmux', { ...options, ...bad })).ok).toBe(false)
   }

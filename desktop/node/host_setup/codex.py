@@ -36,7 +36,7 @@ def configure_codex(body):
     # Above a "#:schema" line they would switch it off.
     at = 1 if top and top[0].startswith('#:') and top[0].endswith('\n') else 0
     atomic_write(codex_config(), ''.join(top[:at] + added + top[at:] + tables))
-    note(f'已写入 {codex_config()}')
+    wrote(codex_config())
     return {'ok': True, 'codex': codex_parameters()}
 
 

@@ -93,6 +93,11 @@ def note(text):
     LOGS.append({'output': shortened(text)})
 
 
+def wrote(path):
+    """Logs a file that has been written."""
+    LOGS.append({'output': f'已写入 {path}', 'exitCode': 0})
+
+
 def setup_progress(percent, label):
     emit(progress={'percent': percent, 'label': label})
 

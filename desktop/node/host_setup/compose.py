@@ -29,7 +29,7 @@ def compose_manage(docker, operation, body):
     require(len(content.encode('utf-8')) <= COMPOSE_FILE_LIMIT, 'Compose 文件不能超过 1 MB')
     require(body.get('revision') == document['revision'], '文件已在服务器上被修改，未保存；请复制草稿后重新打开')
     atomic_write(body['path'], content)
-    note(f'已写入 {body["path"]}')
+    wrote(body['path'])
     return {'ok': True, 'message': '已保存，重新部署后生效', 'composeDocument': compose_document(body['path'])}
 
 

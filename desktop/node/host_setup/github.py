@@ -63,7 +63,7 @@ def github_apply(body):
     options = [f'  {name} {value}' for name, value in github_options(github_port(body))]
     # ssh takes the first value that it finds. "Host *" gives the user's own first lines back to all hosts.
     write_block(ssh_folder() / 'config', ['Host github.com'] + options + ['Host *'], at_top=True)
-    note(f'已写入 {ssh_folder() / "config"}')
+    wrote(ssh_folder() / 'config')
     return github_status()
 
 

@@ -22,7 +22,7 @@ def configure_tmux(body):
     ]
     for path in tmux_configs():
         write_block(path, lines)
-        note(f'已写入 {path}')
+        wrote(path)
     # A tmux that runs reads no file again. It gets our lines alone: the user's may not bear repeating.
     if execute(['tmux', 'has-session'], 15).code == 0:
         run(['tmux'] + ' ; '.join(lines).split(), 15)

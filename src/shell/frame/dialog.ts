@@ -310,6 +310,8 @@ export function initDialog(): void {
   for (const id of ['close-modal', 'management-page-back', 'child-parent-back']) {
     $(id).addEventListener('click', closeModal)
   }
+  const question = $<HTMLDialogElement>('unsaved')
+  question.addEventListener('click', event => onBackdrop(question, event) && keepWriting())
   $('keep-writing').addEventListener('click', keepWriting)
   $('discard-writing').addEventListener('click', goBack)
   dialog.addEventListener('cancel', event => {

@@ -14,7 +14,7 @@ const searchDelay = 250
 
 /** Makes a member of a session that exists, or of a new one that the host starts for the role. */
 export function showGroupAdd(gid: string, back: Return): void {
-  const page = openPage('group-add', '添加群成员', { back: back.unchanged })
+  const page = openPage('group-add', '添加群成员', { back: back.unchanged, asks: true })
   const form = { mode: 'existing', search: '', session: '', project: '', agent: 'codex', name: '', role: '' }
   const set = (field: keyof typeof form) => (value: string) => {
     form[field] = value

@@ -40,7 +40,7 @@ export function editGroupMember(gid: string, listed: GroupMember, back: Return):
   const member = effectiveSessionSettings(listed)
   const { session_id: sid = '', pending_config: pending } = member
   const host = memberHost(gid, member.id)
-  const page = openPage('group-edit', '成员设置', { back: back.unchanged })
+  const page = openPage('group-edit', '成员设置', { back: back.unchanged, asks: true })
   const hasPicker = member.agent === 'codex' && sid !== ''
   /** Its settings as the host has them. */
   let saved = member

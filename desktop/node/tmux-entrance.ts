@@ -19,8 +19,6 @@ const atKeyboard =
 /** Who waits there reads a line, or every key. */
 const readsLine = 8
 const readsKey = 9
-/** A program that still takes each key after so many ms was no question. */
-const questionTime = 30_000
 
 /** No terminal there has one of these speeds, which mean nothing to it. There is one for each of the app's four. */
 const speeds = [1_200, 1_800, 2_400, 4_800]
@@ -57,12 +55,14 @@ export function entranceTo(
     }
     i=0
     [ -e /proc/self/wchan ] && ps -ww -p $$ >/dev/null 2>&1 || i=25 # here nobody can tell who waits for a key
-    until find_terminal; state=$(stty -a <"$c"); tmux list-clients -F "#{client_tty}" 2>/dev/null | grep -qx "$c"; do
-      case $state in
-        *" -icanon "*) exit ${readsKey};;
-        *" -echo "*) exit ${readsLine};;
-      esac
-      ps -ww -t "\${c#/dev/}" -o stat=,wchan=,args= | grep -Eq "${atKeyboard}" && exit ${readsLine}
+    until find_terminal; tmux list-clients -F "#{client_tty}" 2>/dev/null | grep -qx "$c"; do
+      state=$(stty -a <"$c")
+      if ps -ww -t "\${c#/dev/}" -o stat=,wchan=,args= | grep -Eq "${atKeyboard}"; then
+        case $state in *" icanon "*) exit ${readsLine};; esac
+        exit ${readsKey}
+      fi
+      # A menu or a password: tmux sets the terminal so as well, but is listed at once.
+      case $state in *" -icanon "*|*" -echo "*) i=$((i+5));; esac
       i=$((i+1))
       [ $i -lt 30 ] || exit # what is there will stay
       sleep 1
@@ -80,7 +80,6 @@ export function entranceTo(
     const held: string[] = []
     let isThere = false
     let looking = false
-    const opened = Date.now()
 
     function arrive(): void {
       isThere = true
@@ -94,8 +93,7 @@ export function entranceTo(
       const { code } = await sh(look).catch(() => ({ code: 0 }))
       looking = false
       if (isThere) return
-      const asks = code === readsLine || (code === readsKey && Date.now() - opened < questionTime)
-      if (!asks) return arrive()
+      if (code !== readsLine && code !== readsKey) return arrive()
       const last = code === readsKey ? 0 : held.findIndex(text => /[\r\n]/.test(text))
       send(held.splice(0, last < 0 ? held.length : last + 1).join(''))
       if (held.length) void findOut() // it may open a session after the answer

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { attachCommand } from '../../src/terminal/connect/tmux-targets'
 
-export interface TmuxTarget {
+interface TmuxTarget {
   name: string
   create: boolean
   /** With which tmux finds it. */

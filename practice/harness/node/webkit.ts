@@ -99,8 +99,6 @@ export async function openWebKit(url: string, { width, height } = { width: 390, 
 
   const page = {
     run,
-    /** Downloads land here. */
-    home,
     /** Speaks WebDriver in this session: `ask('/refresh', {})`. */
     ask: <T>(path: string, body?: object) => ask<T>(session + path, body),
 

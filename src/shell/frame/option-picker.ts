@@ -1,7 +1,7 @@
 import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { $, onBackdrop } from './elements'
-import { writesOn } from './focus/stay-in-text'
+import { getsFocusBack } from './focus/stay-in-text'
 import { icon } from './icons'
 import { positionToast } from './notices'
 import { hidePathBubble } from './touch/path-bubble'
@@ -129,7 +129,7 @@ export function initOptionPicker(): void {
     positionToast()
     if (!trigger) return
     trigger.ariaExpanded = 'false'
-    const writes = writesOn(document.activeElement, trigger)
+    const writes = getsFocusBack(document.activeElement, trigger)
     if (!writes && trigger.isConnected && !trigger.disabled && trigger.checkVisibility())
       trigger.focus({ preventScroll: true })
     trigger = null

@@ -20,7 +20,7 @@ export function initStayInText(): void {
   // A link can be dragged into the text, and a label gives the focus to its tick: both need their press.
   addEventListener('focusin', ({ target }) => {
     const control = target as Element
-    if (control.matches(ticks) && writesOn(text, control)) text.focus({ preventScroll: true })
+    if (control.matches(ticks) && getsFocusBack(text, control)) text.focus({ preventScroll: true })
   })
 }
 
@@ -30,10 +30,10 @@ export function writeOn(text: HTMLElement): void {
 }
 
 /**
- * Whether a control that was pressed gives the focus back to the text that had it. An empty one waits for nothing:
+ * Whether a text that had the focus gets it back from a control that was pressed. An empty one waits for nothing:
  * Enter belongs to the question that was just answered. But who chooses a group's recipients writes to them next.
  */
-export function writesOn(text: unknown, control: Element): text is HTMLTextAreaElement {
+export function getsFocusBack(text: unknown, control: Element): text is HTMLTextAreaElement {
   if (!(text instanceof HTMLTextAreaElement) || !atDesk()) return false
   return Boolean(text.value || text.form?.contains(control))
 }

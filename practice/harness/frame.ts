@@ -62,6 +62,9 @@ const codePatience = 100_000
 /** The places of the running test's frames, from left to right. */
 const places: { width: number; height: number }[] = []
 
+/** Waits for the end of a frame: the page in its `iframe` has its turn after this one, and may move things in it. */
+const frameEnd = () => new Promise(done => requestAnimationFrame(() => setTimeout(done)))
+
 /** Opens a page to the right of those that the test has opened before, and waits until its scripts have run. */
 export async function openFrame(options: FrameOptions): Promise<Frame> {
   const { html, path, width = 390, height = 844, surround } = options
@@ -136,7 +139,7 @@ export async function openFrame(options: FrameOptions): Promise<Frame> {
         if (performance.now() > end) {
           throw new Error([`waited in vain for ${what}`, obstacle, shown()].filter(Boolean).join('\n'))
         }
-        await new Promise(requestAnimationFrame)
+        await frameEnd()
       }
     },
     async sees(text, selector = 'body') {
@@ -227,8 +230,7 @@ export async function openFrame(options: FrameOptions): Promise<Frame> {
 
   onTestFinished(async () => {
     // The browser reports an error that nobody has caught only after the task that it came from.
-    await new Promise(requestAnimationFrame)
-    await new Promise(resolve => setTimeout(resolve))
+    await frameEnd()
     frame.close()
     places.length = 0
     if (errors.length) throw errors[0]

@@ -28,6 +28,7 @@ test('an update is found, paused, left, taken up again and installed, and says w
 
   await app.tap('下载更新')
   native.direct.appUpdateState = () => ({ status: 'queued', channel: 'server' }) // however slow the touch is
+  await native.received('appUpdateState', native.called('appUpdateState').length + 1) // its button moves once more
   await app.tap('暂停下载')
   native.direct.appUpdateState = undefined
   await app.tap('#management-page-back')

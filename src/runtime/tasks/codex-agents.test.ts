@@ -90,7 +90,7 @@ test('a working sub-agent is read back to its start without a jump, and to its l
   await app.sees('原生历史分页未前进，请刷新重试', '#modal')
   runtime.stuckCursor = false
   await app.tap('重试')
-  await app.sees('第 96 条。', '#child-feed')
+  await app.waitFor(() => first().dataset.item === 'm96', 'an older page') // its text soon rests out of view
   while (first().dataset.item !== 'm1') {
     feed.scrollTop = 0
     const read = first()

@@ -87,11 +87,15 @@ export async function tapAt(frame: Window, x: number, y: number): Promise<void> 
 /** The second half says itself that it is one: on a busy machine it would come too late to count. */
 export async function doubleTapAt(frame: Window, x: number, y: number): Promise<void> {
   await tapAt(frame, x, y)
+  for (const type of ['mousePressed', 'mouseReleased'])
+    await mouseAt(frame, x, y, type, { button: 'left', clickCount: 2 })
+}
+
+/** A mouse at a point of a frame's viewport: 'mousePressed', 'mouseMoved' or 'mouseReleased'. */
+export async function mouseAt(frame: Window, x: number, y: number, type: string, button: object) {
   const { left, top, scale } = placeOf(frame)
-  const second = { x: left + x * scale, y: top + y * scale, button: 'left', clickCount: 2 }
-  for (const type of ['mousePressed', 'mouseReleased']) {
-    await browser().send('Input.dispatchMouseEvent', { type, ...second })
-  }
+  const place = { x: left + x * scale, y: top + y * scale }
+  await browser().send('Input.dispatchMouseEvent', { type, ...place, ...button })
 }
 
 /** Lifts what an earlier test has left on the screen: the browser would count it to the next touch. */

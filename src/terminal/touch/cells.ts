@@ -42,9 +42,14 @@ export function selectCells(term: Terminal, start: number, end: number): void {
   term.select(from % term.cols, Math.floor(from / term.cols), to - from)
 }
 
+/** Whether a cell is selected, or next to that in its row: a mouse that has selected often rests there. */
 export function isSelected(term: Terminal, cell: number): boolean {
-  const { start = 0, end = 0 } = selectedCells(term) ?? {}
-  return cell >= start && cell < end
+  const { start, end } = term.getSelectionPosition() ?? {}
+  if (!start || !end) return false
+  const [column, row] = [cell % term.cols, Math.floor(cell / term.cols)]
+  const isBefore = row < start.y || (row === start.y && column < start.x - 1)
+  const isAfter = row > end.y || (row === end.y && column > end.x)
+  return !isBefore && !isAfter
 }
 
 /** The cell, even a blank one, with all that is written directly left and right of it in its line. */

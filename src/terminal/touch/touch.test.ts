@@ -7,6 +7,7 @@ import {
   typeByThumb,
   typeText,
 } from '../../../practice/harness/terminal-steps'
+import { mouseAt } from '../../../practice/harness/touches'
 import { startHost } from '../../../practice/host'
 import { practiceNative } from '../../../practice/native'
 import { type App, openApp } from '../../../practice/open-app'
@@ -41,15 +42,6 @@ function swipe(app: App, pixels: number, { rest }: { rest: boolean }): void {
   send('touchstart', 200, 0)
   send('touchmove', 200 + pixels, 20)
   send('touchend', 200 + pixels, rest ? 200 : 30)
-}
-
-/** In the first row, so far from its left end. */
-function mouse({ find, window }: App, type: string, x: number, init: MouseEventInit = {}): void {
-  const { left, top } = find(surface).getBoundingClientRect()
-  const place = { clientX: left + x, clientY: top + 5, bubbles: true, cancelable: true }
-  const event = new window.MouseEvent(type, { ...place, ...init })
-  Object.defineProperty(event, 'sourceCapabilities', { value: { firesTouchEvents: false } })
-  find(surface).dispatchEvent(event)
 }
 
 test("a finger scrolls the history, or the program that tracks the mouse, and is never that program's click", async () => {
@@ -124,20 +116,26 @@ test('a held word is selected whole, also in wide characters, and its handles wi
   // A mouse selects with Shift what a program on the screen would else take for its own.
   shell.print('\x1b[H\x1b[2J\x1b[?1000h\x1b[?1006h两个 词语 末尾')
   await terminalShows(app, '末尾')
-  function selectByMouse(): void {
-    mouse(app, 'mousedown', 0, { shiftKey: true, detail: 1 })
-    mouse(app, 'mousemove', 9.5 * cell.width, { buttons: 1 })
-    mouse(app, 'mouseup', 9.5 * cell.width)
+  const { left, top } = app.find(surface).getBoundingClientRect()
+  const mouse = (type: string, cells: number, button: object) =>
+    mouseAt(app.window, left + cells * cell.width, top + 5, type, { clickCount: 1, ...button })
+  /** The mouse comes to rest just behind the last of nine cells. */
+  async function selectByMouse(): Promise<void> {
+    await mouse('mousePressed', 0.1, { button: 'left', modifiers: 8 })
+    await mouse('mouseMoved', 9.3, { button: 'left', buttons: 1 })
+    await mouse('mouseReleased', 9.3, { button: 'left' })
   }
-  selectByMouse()
-  for (const type of ['mousedown', 'contextmenu', 'mouseup']) mouse(app, type, cell.width, { button: 2 })
-  await app.tap('#terminal-context-copy')
-  assert.equal(copied(), '两个 词语')
+  for (const cells of [9.3, 1]) {
+    await selectByMouse()
+    for (const type of ['mousePressed', 'mouseReleased']) await mouse(type, cells, { button: 'right' })
+    await app.tap('#terminal-context-copy')
+    assert.equal(copied(), '两个 词语')
+  }
 
   // What an input method writes over it deletes nothing, not even where somebody has typed the same.
   await app.tap(surface)
   await typeText('两个 词语')
-  selectByMouse()
+  await selectByMouse()
   await typeByThumb('', ['n', 'ni'])
   await typeText('你')
   await app.waitFor(() => shell.received.includes('你'))

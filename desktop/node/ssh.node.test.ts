@@ -271,12 +271,13 @@ test('a tmux session is entered and ended by its name from any login shell, and 
     await expect.poll(shown, patiently).toBe(`${name}\n`)
     const { sessions } = (await page.call('sshTmux', id, 'stop', name)) as TmuxList
     assert.notInclude(JSON.stringify(sessions), name)
+    const typed = join(sshd.home, 'typed')
+    sshd.tmux('new', '-d', '-s', name, `stty raw; cat >${typed}`)
+    await expect.poll(() => fs.existsSync(typed), patiently).toBe(true)
     const { id: chosen } = (await page.call('sshConnectTmux', id, 100, 30, name, true)) as SshChannelInfo
-    page.command('sshInput', chosen, 'echo typed at once\n')
-    await expect.poll(shown, patiently).toContain(name)
-    await expect
-      .poll(() => sshd.tmux('capture-pane', '-p', '-t', `=${name}:`), patiently)
-      .toContain('at once')
+    page.command('sshInput', chosen, '\x03ls\r')
+    await expect.poll(() => fs.readFileSync(typed, 'utf8'), patiently).toBe('\x03ls\r')
+    assert.include(shown(), name)
   }
   await Promise.all(hosts.map(enter))
 })

@@ -10,6 +10,8 @@ interface TmuxTarget {
 
 /** Changes nothing on the screen, and no program writes it so. */
 const begun = '\x1b[;m'
+/** What `attachCommand` may write after that, before tmux does. */
+const cleared = '\x1b[H\x1b[J'
 /**
  * In the words of `ps`, a shell in front that waits for a line. Other programs wait in the same way for the network, and
  * a shell that can wait for several things at once must be the login shell itself.
@@ -80,6 +82,8 @@ export function entranceTo(
     const held: string[] = []
     let isThere = false
     let looking = false
+    /** What the terminal has shown since the way in began, or as much as may be the first half of `begun`. */
+    let heard = ''
 
     function arrive(): void {
       isThere = true
@@ -102,8 +106,14 @@ export function entranceTo(
     return {
       hear(output: string): void {
         if (isThere) return
-        if (output.includes(begun)) arrive()
-        else void findOut()
+        heard += output
+        const sinceBegun = heard.split(begun)[1]?.replace(cleared, '')
+        // When tmux draws, it reads every key. Before, the terminal would take Ctrl+C for itself, and end tmux.
+        if (sinceBegun) arrive()
+        else if (sinceBegun === undefined) {
+          heard = heard.slice(-begun.length)
+          void findOut()
+        }
       },
       write(text: string): void {
         if (isThere) send(text)

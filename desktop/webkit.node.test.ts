@@ -67,7 +67,25 @@ test('over a bad line the app opens whole, and one can write, read a document an
   await page.type('ls')
   await page.press('Enter')
   await page.shows('.xterm-rows', 'backup.bin')
-  await page.ask('/refresh', {})
-  await page.shows('.xterm-rows', 'backup.bin')
+
+  // Whoever comes back to the terminal types at once.
+  const back = {
+    reload: () => page.ask('/refresh', {}),
+    async press() {
+      await page.click('#nav-home')
+      await page.ask('/refresh', {})
+      await page.click('#nav-terminal')
+    },
+    async files() {
+      await page.click('#terminal-files')
+      await page.click('[title="返回终端"]')
+    },
+  }
+  for (const [word, comeBack] of Object.entries(back)) {
+    await comeBack()
+    await page.shows('.xterm-rows', 'backup.bin')
+    await page.type(`${word}-`)
+    await page.shows('.xterm-rows', `${word}-`)
+  }
   await expect.poll(isWhole, patiently).toBe(true)
 })

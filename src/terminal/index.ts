@@ -21,6 +21,7 @@ import {
   addTerminal,
   closeTerminals,
   connectedTerminal,
+  focusAtDesk,
   plainTerminals,
   showTerminal,
   terminalState,
@@ -58,7 +59,16 @@ export function initTerminal(): void {
 /** The channels outlive the page. They count at once; their emulators wait for the first paint. */
 function restoreTerminals(): void {
   for (const info of bridgeList('sshSessions')) terminalState.activeTerminal = addTerminal(info).id
-  if (terminals.size) afterPaint(restoreEmulators)
+  if (terminals.size) afterPaint(() => restoreEmulators().then(focusLate))
+}
+
+/**
+ * For a terminal that was to be seen before its code had come. The person may have gone on by then, or wait for another
+ * terminal, which is still connecting.
+ */
+function focusLate(): void {
+  const hasStayed = document.activeElement?.matches('body, main, #nav-terminal')
+  if (hasStayed && store.appView === 'terminal' && !terminalState.connectingTerminal) focusAtDesk()
 }
 
 function openTerminal(): void {
@@ -81,9 +91,9 @@ function openServerTerminal(profileId: string): void {
 function renderTerminalTabs(): void {
   if (terminalPage.loaded) terminalPage.loaded.renderTerminalTabs()
   else if (terminalVisible()) {
-    terminalPage.load().then(renderTerminalTabs, error => {
+    const fail = (error: unknown) =>
       render(failureBanner(errorText(error), renderTerminalTabs), $('terminal-main'))
-    })
+    terminalPage.load().then(renderTerminalTabs, fail).then(focusLate)
   }
 }
 

@@ -3,11 +3,10 @@ import { $, update } from '../shell/frame/elements'
 import { icon } from '../shell/frame/icons'
 import { tick } from '../shell/frame/touch/haptics'
 import { startHold } from '../shell/frame/touch/hold'
-import { hooks } from '../shell/hooks'
 import { readText, writePreference } from '../shell/host'
 import { store } from '../shell/store'
 import { openSshFiles } from './pages'
-import { focusAtDesk } from './terminals'
+import { showTerminal } from './terminals'
 
 const modeKey = 'nav-terminal-mode'
 
@@ -32,9 +31,8 @@ function renderNavButton(): void {
 }
 
 function open(): void {
-  if (opensFiles) return void openSshFiles()
-  hooks.openTerminal?.()
-  focusAtDesk()
+  if (opensFiles) void openSshFiles()
+  else showTerminal()
 }
 
 function switchMode(): void {

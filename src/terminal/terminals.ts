@@ -102,10 +102,10 @@ export function selectTerminal(id: string): void {
   terminalsChanged()
 }
 
-/** Shows the terminal page with this one in front. */
-export function showTerminal(id: string): void {
+/** Shows the terminal page, with this one in front or the one that was. */
+export function showTerminal(id?: string): void {
   hooks.openTerminal?.()
-  selectTerminal(id)
+  if (id) selectTerminal(id)
   focusAtDesk()
 }
 

@@ -12,6 +12,7 @@ import { keyed } from '../../shell/frame/repeat'
 import { tick } from '../../shell/frame/touch/haptics'
 import { startHold } from '../../shell/frame/touch/hold'
 import { hooks, provide } from '../../shell/hooks'
+import { showTerminal } from '../terminals'
 import { askName, showRowMenu } from './file-actions'
 import { browse, connectedHosts, load, loginOf, type SshFilePane, shownPanes, workspace } from './file-panes'
 import { fromHome, join } from './paths'
@@ -60,7 +61,7 @@ function draw(): void {
         })}
       </div>
       ${iconButton({ icon: 'columns-2', title: '切换双栏', pressed: dual, click: split })}
-      ${iconButton({ icon: 'square-terminal', title: '返回终端', click: () => hooks.openTerminal?.() })}
+      ${iconButton({ icon: 'square-terminal', title: '返回终端', click: () => showTerminal() })}
     </header>
     <p class="note ssh-file-status" role="status" ?hidden=${!busy}>正在执行文件操作…</p>
     ${

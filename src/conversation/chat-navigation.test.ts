@@ -9,11 +9,11 @@ test('a session gets the name that was typed, and a refused one can be mended', 
   host.fail('POST /sessions/s1/rename', 400, '名称已被使用')
 
   await app.tap('#session-title')
-  await userEvent.keyboard('新名')
+  await userEvent.keyboard('renamed')
   await app.tap('#rename-save')
   await app.waitFor(() => app.text('#form-error').includes('名称已被使用'))
   await app.tap('#rename-save')
   await app.waitFor(() => !app.find<HTMLDialogElement>('#modal').open)
 
-  assert.equal(host.session('s1').state.title, '新名')
+  assert.equal(host.session('s1').state.title, 'renamed')
 })

@@ -7,6 +7,7 @@ import { initTabKey } from './tab-key'
  * Why the focus goes where it goes:
  * - A press at a desk leaves it in the text that one writes: `stay-in-text.ts`.
  * - Whoever has answered an agent writes on at a desk: `writeOn` there.
+ * - A field that gets it back from a dialog gets its caret back too: `restoreCaret` there.
  * - A button that deletes, stops or revokes gives it up when it is pressed by hand: `leave-danger.ts`.
  * - A field gives it up to another view, and on a phone to whatever opens, as the keyboard goes too: `leave-field.ts`.
  * - Tab passes over what is covered: `tab-key.ts`.

@@ -33,15 +33,15 @@ test('at a desk one writes on after each press, if one has begun; on a phone no 
     input.focus()
     await app.tap('.question-choice')
     assert.isTrue(app.document.activeElement?.matches('.question-choice input'), 'Enter submits the answer')
-    input.value = '字 '
+    input.value = 'ab'
     for (const [pressed, back] of presses) {
       input.focus()
       await app.tap(pressed)
       if (back) await app.tap(back)
-      if (atDesk) await userEvent.keyboard('字 ')
+      if (atDesk) await userEvent.keyboard('ab')
       else assert.notEqual(app.document.activeElement, input, pressed)
     }
-    assert.equal(input.value, '字 '.repeat(atDesk ? presses.length + 1 : 1))
+    assert.equal(input.value, 'ab'.repeat(atDesk ? presses.length + 1 : 1))
 
     input.value = ''
     await app.tap('#quick-questions')

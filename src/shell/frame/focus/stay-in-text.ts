@@ -22,6 +22,24 @@ export function initStayInText(): void {
     const control = target as Element
     if (control.matches(ticks) && getsFocusBack(text, control)) text.focus({ preventScroll: true })
   })
+  // The event "close" comes a moment later, and a key that is pressed before it would be lost.
+  const dialogs = new MutationObserver(restoreCaret)
+  for (const dialog of document.querySelectorAll('dialog')) {
+    dialogs.observe(dialog, { attributeFilter: ['open'] })
+  }
+}
+
+/**
+ * A dialog that closes gives the focus back to the field that had it. But if a press has moved the caret meanwhile,
+ * Chromium leaves that where it is: what is typed is lost, and in a terminal the input method is off.
+ */
+function restoreCaret(): void {
+  const field = document.activeElement
+  const { anchorNode, anchorOffset } = getSelection()!
+  const hasCaret = anchorNode?.childNodes[anchorOffset] === field
+  if (hasCaret || !(field instanceof HTMLElement) || !field.matches(':read-write')) return
+  field.blur()
+  field.focus({ preventScroll: true })
 }
 
 /** Whoever has answered an agent writes on at a desk. On a phone a keyboard would come up. */

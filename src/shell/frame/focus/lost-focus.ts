@@ -1,4 +1,4 @@
-import { walksByTab } from './tab-key'
+import { movesByTab, walksByTab } from './tab-key'
 
 /** An element, and where it stood. */
 interface Spot {
@@ -27,7 +27,10 @@ export function initLostFocus(): void {
     watch.observe(target)
   })
   addEventListener('focusout', ({ relatedTarget }) => {
-    if (walksByTab() && !relatedTarget) requestAnimationFrame(recoverFocus)
+    if (!walksByTab() || relatedTarget) return
+    // From the last control Tab leads to the browser's own bars.
+    if (movesByTab()) watch.disconnect()
+    else requestAnimationFrame(recoverFocus)
   })
 }
 

@@ -41,10 +41,13 @@ test('Tab passes over what the waiting panel and the drawer cover, and an answer
 
   await pressOn(app, '#input', '{Tab}{Shift>}{Tab}{/Shift}')
   assert.equal(focused(app).id, 'input')
-  await userEvent.keyboard('{Escape}')
-  await new Promise(requestAnimationFrame) // by then a focus that was lost would have been found again
-  await new Promise(requestAnimationFrame)
-  assert.equal(focused(app), app.document.body)
+  const waysOut = { '#input': '{Escape}', '#nav-server': '{Tab}' }
+  for (const [from, keys] of Object.entries(waysOut)) {
+    await pressOn(app, from, keys)
+    await new Promise(requestAnimationFrame) // by then a focus that was lost would have been found again
+    await new Promise(requestAnimationFrame)
+    assert.equal(focused(app), app.document.body, from)
+  }
 
   await pressOn(app, '#menu', '{Enter}')
   await app.waitFor(() => focused(app).id === 'sidebar')

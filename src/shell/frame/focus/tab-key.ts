@@ -1,8 +1,12 @@
 const covers = new Map<string, string>()
 let walking = false
+let moving = false
 
 /** Tab was used, and no finger or mouse since. */
 export const walksByTab = () => walking
+
+/** Tab is moving the focus at this moment. */
+export const movesByTab = () => moving
 
 /** While `cover` shows, Tab passes over `covered`. Both are selectors. */
 export function tabSkips(covered: string, cover: string): void {
@@ -12,8 +16,10 @@ export function tabSkips(covered: string, cover: string): void {
 /** For whoever walks the page with Tab, the focus never goes under what covers it, and the menu key is a long press. */
 export function initTabKey(): void {
   const onKey = ({ key }: KeyboardEvent) => {
-    if (key !== 'Tab') return
+    moving = key === 'Tab'
+    if (!moving) return
     walking = true
+    setTimeout(() => (moving = false))
     skipCovered()
   }
   const onPointer = ({ isTrusted }: Event) => {

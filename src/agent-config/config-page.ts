@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { isBusy } from '../conversation/messages/conversation-rows'
 import { listen } from '../runtime/news'
 import { errorText, isAbort } from '../shell/errors'
-import { managementPageViews, openPage, type Page } from '../shell/frame/dialog'
+import { leaveBy, managementPageViews, openPage, type Page } from '../shell/frame/dialog'
 import type { IconName } from '../shell/frame/icons'
 import { commandButton, failureBanner, iconButton } from '../shell/frame/parts'
 import { atDesk } from '../shell/host'
@@ -72,6 +72,7 @@ export function openConfigPage(view: string, title: string, layout: Layout): Con
     const before = failedRead
     running = kind
     failedRead = undefined
+    const markSaved = page.beginSave()
     page.clearError()
     page.redraw()
     const done = await job().then(
@@ -79,7 +80,7 @@ export function openConfigPage(view: string, title: string, layout: Layout): Con
       error => void (isAbort(error) || fail(error)),
     )
     running = undefined
-    if (done && kind === 'writing') page.markSaved()
+    if (done && kind === 'writing') markSaved()
     // A job that has failed, or has opened an editor, has read nothing of what is missing.
     if (before && (!done || before.place !== placeNow())) failedRead ??= before
     page.redraw()
@@ -150,7 +151,8 @@ export function askSession<T>(sid: string, operation: string, body: object = {})
 function toolbarView(page: ConfigPage, { back, caption, refresh, actions = [] }: Toolbar) {
   // A full page has an arrow in its head already, which closes it: this one must say where it leads.
   const worded = managementPageViews.has(page.view)
-  const arrow = back && { ...back, icon: 'arrow-left' as const, name: 'toolbar-back' }
+  const icon = 'arrow-left' as const
+  const arrow = back && { ...back, click: () => leaveBy(back.click), icon, name: 'toolbar-back' }
   return html`<div class="toolbar config-toolbar">
     ${arrow && (worded ? commandButton({ ...arrow, text: arrow.title, small: true }) : iconButton(arrow))}
     <span class="cut">${caption}</span>

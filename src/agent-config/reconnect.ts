@@ -1,5 +1,5 @@
 import { html } from 'lit-html'
-import { closeForGood, openPage } from '../shell/frame/dialog'
+import { closeForGood, leaveBy, openPage } from '../shell/frame/dialog'
 import { toast } from '../shell/frame/notices'
 import { commandButton, inlineConfirm } from '../shell/frame/parts'
 import { askSession, type ConfigPage } from './config-page'
@@ -26,7 +26,7 @@ export function reconnectBlock(page: ConfigPage, text: string, afterwards: strin
     return inlineConfirm(
       reconnectWarning,
       { title: '取消', label: '取消重连', disabled: page.loading, click: ask(false) },
-      { title: '确认重连', icon: 'check', ends: true, disabled, click: reconnect },
+      { title: '确认重连', icon: 'check', ends: true, disabled, click: () => leaveBy(reconnect) },
       { worded: true, harmless: true },
     )
   }

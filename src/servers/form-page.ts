@@ -11,6 +11,8 @@ interface Form {
   back?(): void
   /** `submit` judges the fields itself, in place of the browser. */
   ownChecks?: boolean
+  /** Whoever leaves with something typed is asked first. */
+  asks?: boolean
   fields(): unknown
   buttons(): unknown
   submit(event: Event): unknown
@@ -33,6 +35,7 @@ export function openForm(form: Form): FormPage {
   let error = ''
   const page = openPage(form.view, form.title, {
     back: form.back,
+    asks: form.asks,
     showError(text) {
       error = text
       draw()

@@ -1,5 +1,5 @@
 import { errorText } from './errors'
-import { closeForGood } from './frame/dialog'
+import { closeForGood, leaveBy } from './frame/dialog'
 import { toast } from './frame/notices'
 import { hooks } from './hooks'
 import { activeServerProfile } from './host'
@@ -44,8 +44,10 @@ export async function openSession(id: string, profile = activeServerProfile): Pr
 }
 
 /** A tap on a notification: the conversation must not open behind whatever was on screen. */
-export async function openNotifiedSession(id: string, profile?: string): Promise<void> {
-  closeForGood()
-  const open = () => openSession(id, profile || undefined)
-  if (hooks.leaveReaders?.(open) ?? true) await open()
+export function openNotifiedSession(id: string, profile?: string): Promise<void> | undefined {
+  return leaveBy(async () => {
+    closeForGood()
+    const open = () => openSession(id, profile || undefined)
+    if (hooks.leaveReaders?.(open) ?? true) await open()
+  })
 }

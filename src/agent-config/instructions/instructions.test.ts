@@ -28,7 +28,9 @@ test('a hook is added, edited and deleted, and no failure takes what was typed',
   await app.choose('#hook-filter', 'PreToolUse')
   await app.tap('添加 Hook')
   assert.notInclude(app.text('#modal'), 'CLI 没有应答')
+  await app.type('#hook-json', '{')
   await app.tap('返回 Hook 列表')
+  await app.tap('放弃修改')
   await host.received('POST /sessions/s1/native-hooks', 3)
 
   await app.tap('添加 Hook')
@@ -36,7 +38,7 @@ test('a hook is added, edited and deleted, and no failure takes what was typed',
   await app.type('#hook-json', '{"type": "command", "command": "audit"')
   await app.tap('保存 Hook')
   await app.sees('Hook JSON 格式无效，草稿已保留。')
-  app.window.handleBack()
+  await app.tap('返回 Hook 列表')
   await app.tap('继续编辑')
   const typed = `${fieldValue(app, '#hook-json')}, "timeout": 0, "shell": null}`
   await app.type('#hook-json', typed)

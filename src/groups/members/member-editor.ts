@@ -8,7 +8,7 @@ import { changesBinding, type GatewayBinding, readBinding, saveBinding } from '.
 import { readCatalog } from '../../gateway/gateway-host'
 import { mountSupplierModelPicker, type NativeModelList } from '../../gateway/model-picker'
 import { listOf } from '../../shell/border'
-import { closeForGood, closeModal, openPage } from '../../shell/frame/dialog'
+import { closeForGood, closeModal, leaveBy, openPage } from '../../shell/frame/dialog'
 import { choiceField, optionsOf, tabs, textField } from '../../shell/frame/fields'
 import { pageLoad } from '../../shell/frame/loads'
 import { toast } from '../../shell/frame/notices'
@@ -63,7 +63,7 @@ export function editGroupMember(gid: string, listed: GroupMember, back: Return):
     showPendingSettingsNotice(page.part('pending-settings'), page, {
       sid,
       pending,
-      onCancelled: back.changed,
+      onCancelled: () => leaveBy(back.changed),
     })
 
   async function mountPicker() {
@@ -126,7 +126,7 @@ export function editGroupMember(gid: string, listed: GroupMember, back: Return):
       )
     }
     return html`
-      ${commandButton({ text: '打开工作会话', icon: 'message-square', disabled: !sid, click: openWorkingSession })}
+      ${commandButton({ text: '打开工作会话', icon: 'message-square', disabled: !sid, click: () => leaveBy(openWorkingSession) })}
       ${commandButton({ id: 'group-tools', text: tools.label(), icon: 'plug', click: tools.press })}
       ${commandButton({ text: '移出群聊', icon: 'log-out', danger: true, click: () => setRemoval('asked') })}`
   }

@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { groupPath, openGroup } from '../../../practice/harness/group-steps'
 
 const member = `${groupPath}/members/s1`
@@ -45,6 +46,21 @@ test('the editor sends only what has changed, and settings wait while the member
   await app.tap('#modal .dialog-actions button')
   release()
   await host.received('PUT /sessions/s1/model-gateway', 2)
+
+  // What is typed during a save isn't saved, and whoever leaves is asked.
+  await app.tap('阿青的设置')
+  await app.type('#group-edit-role', '看')
+  const answer = host.hold(`PATCH ${member}`)
+  await app.tap('#group-edit-save')
+  app.find('#group-edit-role').focus()
+  await userEvent.keyboard('ab')
+  answer()
+  await app.sees('之后的更改需要再次保存', '#toast')
+  for (const keys of ['', 'c{Backspace}']) {
+    await userEvent.keyboard(`${keys}{Escape}`)
+    assert.isTrue(app.find<HTMLDialogElement>('#unsaved').open, keys)
+    await userEvent.keyboard('{Escape}')
+  }
 })
 
 test('tools load once after a lost reply, a waiting job can be cancelled, and a member is removed', async () => {
@@ -62,6 +78,7 @@ test('tools load once after a lost reply, a waiting job can be cancelled, and a 
   )
   await app.tap('#group-members')
   await app.tap('阿青的设置')
+  await app.type('#group-edit-role', '看日志')
   await app.tap('操作')
   await host.received(`GET ${member}/tools-load`)
   host.loseReply(`POST ${member}/tools-load`)
@@ -76,6 +93,8 @@ test('tools load once after a lost reply, a waiting job can be cancelled, and a 
   host.endTurn('s1')
   await app.tap('#group-tools')
   await app.sees('群工具已加载')
+  app.window.handleBack()
+  await app.tap('继续编辑') // this has saved nothing of what was typed
 
   await app.tap('移出群聊')
   await app.sees('「阿青」', '#modal')

@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html'
-import { openPage, type Page } from '../../shell/frame/dialog'
+import { closeModal, openPage, type Page } from '../../shell/frame/dialog'
 import { pageLoad } from '../../shell/frame/loads'
 import { commandButton, note } from '../../shell/frame/parts'
 import { messageId } from '../../shell/text'
@@ -108,7 +108,7 @@ export function showGroupGoalAction(
           ? form.resolutionField(completes ? '验收结论（必填）' : '取消原因（选填）', completes)
           : nothing
       }`
-    const buttons = html`${commandButton({ text: '返回查看', click: back })}
+    const buttons = html`${commandButton({ text: '返回查看', click: closeModal })}
       ${commandButton({ id: 'group-goal-save', text: label, primary: true, danger: action === 'cancel' })}`
     form.draw(content, buttons, act, back)
   }

@@ -46,6 +46,7 @@ test('a goal is bound to a round once, takes a further requirement, and is accep
   await app.tap('#group-goal-save')
   await app.sees('目标已被修改', '#form-error')
   await app.tap('返回查看')
+  await app.tap('放弃修改')
   await app.tap('验收目标')
   await app.type('#group-goal-resolution', ' ')
   await app.tap('#group-goal-save')

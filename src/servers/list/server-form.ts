@@ -48,6 +48,7 @@ export function editServer(id = ''): void {
     title: profile ? '编辑服务器' : '添加服务器',
     errorId: 'profile-error',
     ownChecks: true,
+    asks: true,
     fields,
     buttons: () => commandButton({ id: 'profile-save', text: '保存服务器', icon: 'check', primary: true }),
     submit(event) {

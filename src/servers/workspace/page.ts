@@ -88,7 +88,8 @@ export function showWorkspace(id: string, tab: WorkspaceTab = 'environment', bac
 /** A form is saved by its submit. A Compose draft outlives this screen, and has a guard of its own. */
 function guardForms(signal: AbortSignal): void {
   const content = $('server-content')
-  content.addEventListener('submit', guardWriting(content, signal, 'form *').markSaved, { signal })
+  const { beginSave } = guardWriting(content, signal, 'form *')
+  content.addEventListener('submit', () => beginSave()(), { signal })
 }
 
 async function readTab(state: ServerWorkspace): Promise<void> {

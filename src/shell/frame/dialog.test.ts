@@ -75,8 +75,14 @@ test('a reload asks first while a page holds something typed', async () => {
   const app = await openApp(startHost({ sessions: [{ id: 's1' }] }), { session: 's1' })
   const mayLeave = () => app.window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
   await app.tap('#chat-prompts')
+  await app.tap('编辑指令')
+  app.find('#prompt-text').focus()
+  await userEvent.keyboard('ab')
+  assert.isFalse(mayLeave())
+  await userEvent.keyboard('{Backspace}{Backspace}')
+  assert.isTrue(mayLeave(), 'what was typed has been taken back')
+  await userEvent.keyboard('{Escape}')
   await app.tap('#prompt-new')
-  assert.isTrue(mayLeave())
   await app.type('#modal textarea', '先复现，再修')
   assert.isFalse(mayLeave())
 
@@ -92,6 +98,13 @@ test('a reload asks first while a page holds something typed', async () => {
   await app.sees('快捷指令', '#modal-title')
   assert.isFalse(asks())
   assert.isTrue(mayLeave())
+
+  await app.tap('#prompt-new')
+  await app.type('#modal textarea', '先复现，再修')
+  goBack(app)
+  void app.window.openSession('s1') // a press on a notification while the question stands
+  await app.tap('放弃修改')
+  await app.waitFor(() => !app.find<HTMLDialogElement>('#modal').open, 'the conversation')
 })
 
 test('the drawer takes the focus from its button, and gives it back', async () => {

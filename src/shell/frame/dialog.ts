@@ -26,12 +26,13 @@ export interface Page {
    * For changing, as the handler of a click or a submit. `work` asks the host and stores what it has changed,
    * also when the page has been left meanwhile; `next` is the next step on screen, and runs only if it hasn't.
    * The button is busy for that time. A failure stands in the error line, or is a notice when the page is gone.
+   * What has been typed counts as saved by a submit alone.
    */
   change<T>(event: Event | null, work: () => Promise<T>, next?: (result: T) => unknown): Promise<void>
   /** The same for a form of settings: it stays, to be saved again, if it has been changed on since the press. */
   save<T>(event: Event, work: () => Promise<T>, leave: (result: T) => unknown): Promise<void>
-  /** What has been typed is saved now. For a save that is no `change`. */
-  markSaved(): void
+  /** For a save that is no `change`: what this gives says that all that was typed before it is saved now. */
+  beginSave(): () => void
   /** Shows what went wrong until the person's next action. An abort is not an error. */
   fail(error: unknown): void
   /** For an action that is no `change`. */
@@ -106,7 +107,7 @@ export function openPage(view: string, title: string, options: PageOptions = {})
   const keyOf = (place = '') => (full || place ? `${view}:${place}` : '')
   const offsetKey = keyOf(options.place)
   const tell = options.showError ?? showError
-  const { isUnsaved, markSaved } = guardWriting(body, signal)
+  const { isUnsaved, beginSave } = guardWriting(body, signal)
   let wantedOffset = options.top ? 0 : (offsets.get(offsetKey) ?? 0)
 
   const page: Page = {
@@ -135,12 +136,14 @@ export function openPage(view: string, title: string, options: PageOptions = {})
       }
     },
     async change(event, work, next) {
-      if (event?.type === 'submit') event.preventDefault()
+      const saves = event?.type === 'submit'
+      if (saves) event.preventDefault()
       page.clearError()
+      const markSaved = beginSave()
       try {
         await whileBusy(pressedButton(event), async () => {
           const result = await work()
-          markSaved()
+          if (saves) markSaved()
           if (!signal.aborted) await next?.(result) // its code may still be on the way
         })
       } catch (error) {
@@ -160,7 +163,7 @@ export function openPage(view: string, title: string, options: PageOptions = {})
       )
       saving.abort()
     },
-    markSaved,
+    beginSave,
     fail(error) {
       if (!signal.aborted && !isAbort(error)) tell(errorText(error))
     },
@@ -226,12 +229,18 @@ function pressedButton(event: Event | null): EventTarget | null {
 export function closeModal(): void {
   hooks.closeFullscreenImage?.()
   if (current?.blocked) return
-  if (current?.mustAsk()) askFirst()
-  else goBack()
+  leaveBy(goBack)
 }
 
-function askFirst(): void {
-  $<HTMLDialogElement>('unsaved').showModal()
+/** Goes a way that takes the open page away. Whoever has something typed in an editor is asked first. */
+export function leaveBy<Result>(way: () => Result): Result | undefined {
+  if (!current?.mustAsk()) return way()
+  $('discard-writing').onclick = () => {
+    way()
+    keepWriting() // the page may stay, with its list in place of the editor
+  }
+  const question = $<HTMLDialogElement>('unsaved')
+  if (!question.open) question.showModal()
   requestAnimationFrame(() => $('keep-writing').focus()) // by itself Safari does so only every other time
 }
 
@@ -313,7 +322,6 @@ export function initDialog(): void {
   const question = $<HTMLDialogElement>('unsaved')
   question.addEventListener('click', event => onBackdrop(question, event) && keepWriting())
   $('keep-writing').addEventListener('click', keepWriting)
-  $('discard-writing').addEventListener('click', goBack)
   dialog.addEventListener('cancel', event => {
     event.preventDefault()
     closeModal()
@@ -326,7 +334,12 @@ export function initDialog(): void {
     hooks.updateScrollDown?.() // what came behind the dialog may have moved the end away
   })
   let pressed = false // text that is selected beyond the edge is no click beside the dialog
-  dialog.addEventListener('pointerdown', event => (pressed = onBackdrop(dialog, event)))
+  dialog.addEventListener('pointerdown', event => {
+    pressed = onBackdrop(dialog, event)
+    // An editor may ask and stay: its field keeps the focus.
+    const leaves = pressed || (event.target as Element).closest('#modal > header button, .toolbar-back')
+    if (leaves && current?.mustAsk()) event.preventDefault()
+  })
   dialog.addEventListener('click', event => {
     if (pressed && onBackdrop(dialog, event) && !dialog.querySelector('.custom-link-forward')) {
       closeModal()

@@ -124,7 +124,7 @@ async function changeHeight(block: Element, change: () => void): Promise<void> {
     return top < edge && !isHeld
   }
   if (!isAtEnd() && pushes()) await atRest(list) // on an iPhone it would end the reader's fling
-  const keepPlace = isAtEnd() || pushes() ? holdElement(list, block, 'bottom') : undefined
+  const keepPlace = isAtEnd() || pushes() ? holdElement(list, block, 1) : undefined
   change()
   keepPlace?.()
 }

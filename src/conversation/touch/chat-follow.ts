@@ -161,7 +161,11 @@ function sizeChanged(): void {
 
 /** A card that opens stays under the finger, also at the end of the list. */
 function cardPressed({ target }: MouseEvent): void {
-  if (!(target instanceof Element && target.closest('summary'))) return
+  if (target instanceof Element && target.closest('summary')) stayInPlace()
+}
+
+/** What is read stays in view while the list changes, also at its end. */
+export function stayInPlace(): void {
   store.replyFollowing = false
   requestAnimationFrame(scrolled) // the end may still be in view
 }

@@ -1,4 +1,5 @@
 import { assert, test } from 'vitest'
+import { touch } from '../../../practice/harness/touches'
 import { startHost } from '../../../practice/host'
 import { openApp } from '../../../practice/open-app'
 
@@ -23,6 +24,36 @@ test('two fingers set the size of the text, and the conversation goes on', async
   await app.waitFor(() => app.text('#message-list').includes('已经改好'), 'the next message')
   await app.reload('s1')
   await app.waitFor(() => size() === '28px', 'the size that was chosen')
+})
+
+test('what two fingers are on stays there while the text grows and shrinks', async () => {
+  const code = Array.from({ length: 200 }, (_, line) => `这是代码的第 ${line} 行`).join('\n')
+  const text = `${'先说原因。\n\n'.repeat(60)}\`\`\`\n${code}\n\`\`\`\n\n|表格|\n|-|\n${'|表格里的一行|\n'.repeat(60)}`
+  const app = await openApp(startHost({ sessions: [{ id: 's1', items: [{ text }] }] }), { session: 's1' })
+  const { document, window } = app
+  await app.sees('表格里的一行')
+  const [x, y] = [60, 400]
+
+  for (const selector of ['tr:last-child', 'p:nth-child(30)', 'pre', 'tr:nth-child(30)']) {
+    app.find(`.bubble ${selector}`).scrollIntoView({ block: 'center' })
+    const isAtEnd = selector === 'tr:last-child'
+    await app.waitFor(() => app.find('#scroll-down').checkVisibility() !== isAtEnd, 'the list to have moved')
+    const read = document.caretPositionFromPoint(x, y)!
+    const place = () => read.getClientRect()!.top
+    const before = place()
+    const one = touch(window, x, y - 100)
+    const other = touch(window, x, y + 100)
+    for (const apart of [80, -80]) {
+      await one.move(0, -apart)
+      await other.move(0, apart)
+      assert.equal(window.getComputedStyle(app.find('.bubble')).fontSize, apart > 0 ? '25px' : '14px')
+      await new Promise(requestAnimationFrame)
+      await new Promise(requestAnimationFrame) // by then a view that follows its end would have moved
+      assert.closeTo(place(), before, 20, `${selector}, ${apart}`)
+    }
+    await one.lift()
+    await other.lift()
+  }
 })
 
 test('a flat swipe of some length opens and closes the drawer', async () => {

@@ -1,8 +1,10 @@
 import { chatFontSize, largestFont, setChatFontSize, smallestFont } from '../../shell/frame/chat-font'
 import { $ } from '../../shell/frame/elements'
 import { hooks } from '../../shell/hooks'
-import { holdReadingPlace } from '../../shell/sync/reading-place'
-import { forgetListTouch } from './chat-follow'
+import { store } from '../../shell/store'
+import { holdTextAt } from '../../shell/sync/reading-place'
+import { isBusy } from '../messages/conversation-rows'
+import { forgetListTouch, stayInPlace } from './chat-follow'
 import { dropDrawerSwipe, initDrawerSwipe } from './drawer-swipe'
 import { clearChatSelection } from './text-selection'
 
@@ -29,9 +31,10 @@ interface Pinch {
 let pinch: Pinch | null = null
 
 /** Whose text the fingers are on: its size, and how to change it. */
-function pinchedText(target: Element): Omit<Pinch, 'distance'> | null {
+function pinchedText(target: Element, [one, other]: TouchList): Omit<Pinch, 'distance'> | null {
   if ($('messages').contains(target)) {
-    return { size: chatFontSize(), set: setChatFont }
+    const middle = (one!.clientY + other!.clientY) / 2
+    return { size: chatFontSize(), set: size => setChatFont(size, middle) }
   }
   const area = target.closest('#document-reader #reader-content')
   if (area)
@@ -42,16 +45,17 @@ function pinchedText(target: Element): Omit<Pinch, 'distance'> | null {
   return null
 }
 
-/** What is being read stays where it is, while everything above it grows or shrinks. */
-function setChatFont(size: number): void {
+/** What is between the fingers stays where it is, while everything above it grows or shrinks. */
+function setChatFont(size: number, middle: number): void {
   if (size === chatFontSize()) return
-  const keepPlace = holdReadingPlace()
+  if (!isBusy(store.current?.status)) stayInPlace() // else the view may be following an answer
+  const keepPlace = holdTextAt($('messages'), middle)
   setChatFontSize(size)
   keepPlace()
 }
 
 function pinchStart(event: TouchEvent): void {
-  const text = event.touches.length === 2 && pinchedText(event.target as Element)
+  const text = event.touches.length === 2 && pinchedText(event.target as Element, event.touches)
   if (!text) return
   take(event)
   dropDrawerSwipe()

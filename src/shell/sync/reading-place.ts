@@ -60,28 +60,55 @@ export function holdReadingPlace(isEmpty: (row: Element) => boolean = () => fals
   return holdFirst(view, read.length || !first ? read : [first])
 }
 
-/** Notes where an element stands in a scrolling view, and gives the function that brings it back there. */
-export function holdElement(
-  view: HTMLElement,
-  element: Element | undefined,
-  edge: 'top' | 'bottom' = 'top',
-): () => void {
-  return holdFirst(view, element ? [element] : [], edge)
+/**
+ * Notes where an element stands in a scrolling view, and gives the function that brings it back there. With a `share`
+ * of 0 its top edge is held, with 1 its bottom edge.
+ */
+export function holdElement(view: HTMLElement, element: Element | undefined, share = 0): () => void {
+  return holdFirst(view, element ? [element] : [], share)
 }
+
+/** Notes what is read at a height of the screen. The returned function brings it back there, whatever its new size. */
+export function holdTextAt(view: HTMLElement, y: number): () => void {
+  const text = textAt(view, y)
+  const { top, height } = text.getBoundingClientRect()
+  const keepPlace = holdElement(view, text, (y - top) / height)
+  if (text === view || !scrolls(text)) return keepPlace
+  const keepInside = holdTextAt(text, y)
+  return () => {
+    keepPlace()
+    keepInside()
+  }
+}
+
+/** The innermost element there, or the one next to it, but nothing inside of what scrolls by itself. */
+function textAt(parent: HTMLElement, y: number): HTMLElement {
+  if ([...parent.childNodes].some(node => node instanceof Text && node.data.trim())) return parent
+  const shown = [...parent.children].filter(child => child.getBoundingClientRect().height)
+  const inner = shown.find(child => child.getBoundingClientRect().bottom > y) ?? shown.at(-1)
+  if (!(inner instanceof HTMLElement)) return parent
+  return scrolls(inner) ? inner : textAt(inner, y)
+}
+
+const scrolls = (element: Element) => /auto|scroll/.test(getComputedStyle(element).overflowY)
 
 /**
  * Holds the first of some elements that is still there after the change. Browsers do the same by themselves, at the
  * next frame: meanwhile they must not, or the view would move twice.
  */
-function holdFirst(view: HTMLElement, elements: Element[], edge: 'top' | 'bottom' = 'top'): () => void {
+function holdFirst(view: HTMLElement, elements: Element[], share = 0): () => void {
+  const placeOf = (element: Element) => {
+    const { top, height } = element.getBoundingClientRect()
+    return top + share * height
+  }
   view.style.overflowAnchor = 'none'
-  const places = elements.map(element => element.getBoundingClientRect()[edge])
+  const places = elements.map(placeOf)
   return () => {
     let moved = 0
     for (const [index, element] of elements.entries()) {
       const now = element.isConnected ? element : drawnAnew(view, element)
       if (!now) continue
-      moved = now.getBoundingClientRect()[edge] - places[index]!
+      moved = placeOf(now) - places[index]!
       break
     }
     // By a distance, not to a place: Firefox would drop the rest of a turn of the wheel. Safari cuts fractions off.

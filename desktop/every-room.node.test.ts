@@ -1,5 +1,5 @@
 import { chromium } from 'playwright-core'
-import { assert, onTestFinished, test } from 'vitest'
+import { assert, expect, onTestFinished, test } from 'vitest'
 import { demoId } from '../practice/connector/worlds/demo-id'
 import { patiently } from '../practice/harness/core-page'
 import { servedApp } from '../practice/harness/node/served-app'
@@ -57,4 +57,36 @@ test('every room and every viewer opens in the built app', async () => {
   }
 
   assert.isUndefined(await Promise.race([fault, walk()]))
+})
+
+test('on a laptop with a touch screen a finger scrolls a Word document, which opens nothing that is dropped on it', async () => {
+  const args = ['--blink-settings=availablePointerTypes=6,primaryHoverType=2'] // the mouse hovers, a finger may come
+  const browser = await chromium.launch({ executablePath: findChromium(), args })
+  onTestFinished(() => browser.close())
+  const page = await browser.newPage()
+  page.setDefaultTimeout(patiently.timeout)
+  await page.goto(app().desktop)
+  for (const tap of [session('guide'), '#project-files', file('docs'), file('发布方案.docx')]) {
+    await page.click(`${tap} >> visible=true`)
+  }
+  await page.waitForSelector('#rich-reader:has(#rich-status:empty) iframe')
+  await page.hover('#rich-back')
+
+  const hand = await page.context().newCDPSession(page)
+  const { x, y, width, height } = (await page.locator('#rich-content').boundingBox())!
+  const middle = { x: x + width / 2, y: y + height / 2 }
+  await hand.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [middle] })
+  for (const up of [50, 100, 150, 200]) {
+    const touchPoints = [{ ...middle, y: middle.y - up }]
+    await hand.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints })
+  }
+  await hand.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+  await expect.poll(() => page.evaluate<number>('frames[0].scrollY'), patiently).toBeGreaterThan(100)
+
+  await page.evaluate('frames[0].addEventListener("dragover", event => (dragged = event))')
+  const data = { items: [], files: [import.meta.filename], dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver'] as const) {
+    await hand.send('Input.dispatchDragEvent', { type, ...middle, data })
+  }
+  await page.waitForFunction('globalThis.dragged?.defaultPrevented')
 })

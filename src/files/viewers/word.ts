@@ -1,5 +1,6 @@
 import { parseAsync, renderDocument } from 'docx-preview'
 import createPurifier from 'dompurify'
+import { initDrops } from '../../shell/frame/drops'
 import type { RichView } from './rich-view'
 import { unpackDrawings } from './word/drawn/drawings'
 import { fitPictures, mendPictures } from './word/drawn/pictures'
@@ -53,6 +54,7 @@ export async function showWordDocument(view: RichView, bytes: Uint8Array): Promi
     <style>${look}</style><body>${harmless(styles.innerHTML + body.innerHTML)}`
   frame.addEventListener('load', () => {
     view.update({ status: '' })
+    initDrops(frame.contentWindow!)
     // A press on the text takes the focus into the frame, which keeps its keys to itself.
     frame.contentWindow?.addEventListener('keydown', ({ key }) => {
       if (key === 'Escape')

@@ -1,5 +1,5 @@
 /** The app takes no dropped files, and its fields only text: Safari and Firefox open all else in place of the app. */
-export function initDrops(): void {
+export function initDrops(page: Window = window): void {
   const refuse = (event: DragEvent) => {
     const { target, dataTransfer } = event
     const inField = target instanceof Element && target.matches(':read-write')
@@ -7,5 +7,5 @@ export function initDrops(): void {
     event.preventDefault()
     dataTransfer.dropEffect = 'none'
   }
-  for (const type of ['dragenter', 'dragover', 'drop'] as const) addEventListener(type, refuse)
+  for (const type of ['dragenter', 'dragover', 'drop'] as const) page.addEventListener(type, refuse)
 }

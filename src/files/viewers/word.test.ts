@@ -102,7 +102,7 @@ test('a vector has its arrow above it, an ion its charge, a reaction its conditi
   document.body.append(frame)
   await new Promise(resolve => frame.addEventListener('load', resolve))
   const heightOf = (text: string) => {
-    const parts = Array.from(frame.contentDocument!.querySelectorAll('span'))
+    const parts = Array.from(frame.contentDocument!.querySelectorAll('data'))
     return parts.findLast(part => part.textContent === text)!.getBoundingClientRect().top
   }
   const pairs = [

@@ -24,7 +24,7 @@ const look = `
   }
   section.docx > ol { margin: 1em 0 0; padding: 0; list-style: none }
   .laid-over { display: inline-grid; place-items: center; margin: 1px }
-  .laid-over > * { grid-area: 1 / 1; line-height: 1 }
+  .laid-over > * { grid-area: 1 / 1; min-height: 1em; line-height: 1 }
   .laid-over > :is(.ring, .square) {
     min-width: 1.5em; height: 1.5em; border: 1px solid; box-sizing: border-box; -webkit-text-fill-color: transparent;
   }

@@ -29,9 +29,12 @@ export function placeSigns(body: HTMLElement, signs: Signs): void {
   }
 }
 
+/** Looks as the text around it. The renderer's styles would give each `span` the letters of its whole paragraph. */
+export const plainElement = () => document.createElement('data')
+
 /** A number that is known once the pages are drawn. */
 export function pageSign(kind: 'page-number' | 'page-count'): Element {
-  const number = document.createElement('span')
+  const number = plainElement()
   number.className = kind
   return number
 }

@@ -1,3 +1,4 @@
+import { plainElement } from '../signs'
 import { math, mathTokens } from './formulas'
 import { valueIn } from './xml'
 
@@ -44,7 +45,7 @@ function argumentsOf(reader: Reader, inBrackets = true): Element[][] {
   let style = ''
   let open = 0
   const add = (...parts: Element[]) => {
-    read.at(-1)!.push(...(style && plain ? [span(style, plain)] : mathTokens(plain)), ...parts)
+    read.at(-1)!.push(...(style && plain ? [styled(style, plain)] : mathTokens(plain)), ...parts)
     plain = ''
   }
   while (reader.at < reader.text.length) {
@@ -122,7 +123,7 @@ function shifted(options: string, content: Element[]): Element | undefined {
   const [, way, points] = /\\(up|do) ?(\d*)/i.exec(options) ?? []
   if (!way) return undefined
   const sign = way.toLowerCase() === 'do' ? '-' : ''
-  return span(`vertical-align: ${sign}${points || 2}pt`, ...inText(content))
+  return styled(`vertical-align: ${sign}${points || 2}pt`, ...inText(content))
 }
 
 /**
@@ -133,12 +134,12 @@ function laidOver(options: string, given: Element[][]): Element {
   const texts = given.map(parts => parts.map(part => part.textContent).join(''))
   const isEnclosed = texts.some(text => enclosures[text])
   const layers = given.map((parts, at) => {
-    const layer = span('', ...(isEnclosed ? [texts[at]!] : inText(parts)))
+    const layer = styled('', ...(isEnclosed ? [texts[at]!] : inText(parts)))
     layer.className = enclosures[texts[at]!] ?? ''
     return layer
   })
   const side = /\\al/i.test(options) ? 'start' : /\\ar/i.test(options) ? 'end' : 'center'
-  const place = span(isEnclosed ? '' : `place-items: baseline ${side}`, ...layers)
+  const place = styled(isEnclosed ? '' : `place-items: baseline ${side}`, ...layers)
   place.className = 'laid-over'
   return place
 }
@@ -146,8 +147,8 @@ function laidOver(options: string, given: Element[][]): Element {
 /** These are drawn: a font's own are too small. */
 const enclosures: Record<string, string> = { '○': 'ring', 〇: 'ring', '□': 'square' }
 
-function span(style: string, ...content: (Node | string)[]): HTMLElement {
-  const part = document.createElement('span')
+function styled(style: string, ...content: (Node | string)[]): HTMLElement {
+  const part = plainElement()
   part.style.cssText = style
   part.append(...content)
   return part
@@ -155,7 +156,7 @@ function span(style: string, ...content: (Node | string)[]): HTMLElement {
 
 /** Only a text of its own may hold what is no part of a formula, and only within a line can that be raised. */
 const row = (parts: Element[]) =>
-  math('mrow', ...parts.map(part => (part instanceof HTMLElement ? math('mtext', span('', part)) : part)))
+  math('mrow', ...parts.map(part => (part instanceof HTMLElement ? math('mtext', styled('', part)) : part)))
 
 /** The signs of a formula would keep a distance from each other. */
 const inText = (parts: Element[]) =>

@@ -66,6 +66,7 @@ export async function tapAt(frame: Window, x: number, y: number): Promise<void> 
   const note = (event: Event) => events.push(event)
   const types = ['touchstart', 'touchend', 'click', 'pagehide']
   for (const type of types) frame.addEventListener(type, note, { capture: true, passive: true })
+  const allowHolds = delayHolds(frame)
 
   const { left, top, scale } = placeOf(frame)
   const id = ++lastFinger
@@ -82,6 +83,21 @@ export async function tapAt(frame: Window, x: number, y: number): Promise<void> 
   while (!ended() && performance.now() < end) await new Promise(requestAnimationFrame)
   if (frame.closed) return
   for (const type of types) frame.removeEventListener(type, note, { capture: true })
+  allowHolds()
+}
+
+/** The browser may stand still in the middle of a tap: the timers by which a page knows a long press wait for that. */
+function delayHolds(frame: Window): () => void {
+  const { setTimeout } = frame
+  const end = new AbortController()
+  const options = { capture: true, passive: true, signal: end.signal }
+  const later: typeof setTimeout = (work, ms = 0, ...args) => setTimeout(work, ms + clickDelay, ...args)
+  frame.addEventListener('pointerdown', () => (frame.setTimeout = later), options)
+  frame.addEventListener('pointerup', () => (frame.setTimeout = setTimeout), options)
+  return () => {
+    end.abort()
+    frame.setTimeout = setTimeout
+  }
 }
 
 /** The second half says itself that it is one: on a busy machine it would come too late to count. */

@@ -145,7 +145,8 @@ test('a terminal on a real server outlives a reload and a broken line, and the s
   await shows('还在42')
   await page.click('#terminal-tabs button', { button: 'right' })
   await page.getByLabel('保持连接').check()
-  await page.waitForFunction('JSON.parse(Native.sshSessions())[0].keepConnection')
+  const kept = () => page.evaluate('JSON.parse(Native.sshSessions())[0].keepConnection')
+  await expect.poll(kept, patiently).toBe(true)
 
   // tmux has asked the first emulator what it is. The second must not answer again.
   await page.reload()

@@ -85,8 +85,10 @@ test('on a laptop with a touch screen a finger scrolls a Word document, which op
 
   await page.evaluate('frames[0].addEventListener("dragover", event => (dragged = event))')
   const data = { items: [], files: [import.meta.filename], dragOperationsMask: 1 }
-  for (const type of ['dragEnter', 'dragOver'] as const) {
-    await hand.send('Input.dispatchDragEvent', { type, ...middle, data })
+  await hand.send('Input.dispatchDragEvent', { type: 'dragEnter', ...middle, data })
+  const refused = async () => {
+    await hand.send('Input.dispatchDragEvent', { type: 'dragOver', ...middle, data }) // as a browser does for as long as one drags
+    return page.evaluate('globalThis.dragged?.defaultPrevented')
   }
-  await page.waitForFunction('globalThis.dragged?.defaultPrevented')
+  await expect.poll(refused, patiently).toBe(true)
 })

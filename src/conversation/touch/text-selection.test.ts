@@ -64,6 +64,7 @@ test('an end that is held at the edge scrolls on and takes the text with it', as
   })
   const view = app.find('#messages')
   await app.waitFor(() => view.scrollTop > 500, 'the end')
+  view.dispatchEvent(new app.window.WheelEvent('wheel', { deltaY: -100 })) // else the app may still go to the end
   view.scrollTop = 300
   const word = elementBelow(app.document, '.bubble p', 400)
   const finger = await app.press(word)

@@ -48,6 +48,8 @@ test('what a website has refused can be sent again as it is, and its login page 
 test('a check says what the host knows of a message in doubt', async () => {
   const host = startHost({ sessions: [{ id: 's1' }] })
   const app = await openApp(host, { session: 's1' })
+  const now = app.window.performance.now()
+  app.window.performance.now = () => now // the app's own next attempt never falls due
   host.fail('POST /sessions/s1/queue', 503, '服务器繁忙', 2)
   await app.send('运行测试')
   await app.tap('.delivery-details')

@@ -86,8 +86,9 @@ test('on a laptop with a touch screen a finger scrolls a Word document, which op
   await page.evaluate('frames[0].addEventListener("dragover", event => (dragged = event))')
   const data = { items: [], files: [import.meta.filename], dragOperationsMask: 1 }
   await hand.send('Input.dispatchDragEvent', { type: 'dragEnter', ...middle, data })
+  // A browser repeats this for as long as one drags. The first may come before the page knows of the drag.
   const refused = async () => {
-    await hand.send('Input.dispatchDragEvent', { type: 'dragOver', ...middle, data }) // as a browser does for as long as one drags
+    await hand.send('Input.dispatchDragEvent', { type: 'dragOver', ...middle, data })
     return page.evaluate('globalThis.dragged?.defaultPrevented')
   }
   await expect.poll(refused, patiently).toBe(true)

@@ -29,7 +29,7 @@ test('each kind of link finds its way; without a native part a local service is 
 
 test('a guest reads a linked file through the share, and only where the share allows it', async () => {
   const href = 'src/cart/total.ts?raw'
-  const { host, app } = await openLinks([href])
+  const { host, app } = await openLinks([href, 'docs/部署说明.md:12'])
   const capabilities = { file_resources: false }
   const request = async (path: string, body: unknown, method: string) =>
     (await host.handle({ method, path, body })).body
@@ -40,9 +40,12 @@ test('a guest reads a linked file through the share, and only where the share al
   capabilities.file_resources = true
   await app.tap(href)
   await app.sees('金额以分计', '#reader-content')
+  await app.tap('#reader-back')
+  await app.tap('docs/部署说明.md:12')
+  await app.sees('部署说明.md', '#reader-title')
   assert.deepEqual(
     host.requests.filter(({ call }) => call.includes('file')).map(({ call, body }) => [call, body]),
-    [['POST /sessions/s1/linked-file', { href, preview: false }]],
+    [href, 'docs/部署说明.md'].map(href => ['POST /sessions/s1/linked-file', { href, preview: false }]),
   )
 })
 

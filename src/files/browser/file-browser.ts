@@ -12,7 +12,7 @@ import { startHold } from '../../shell/frame/touch/hold'
 import { store } from '../../shell/store'
 import { fileSize } from '../file-size'
 import { addPage, type FileBrowser, newBrowser, readNextPage } from './browser-state'
-import { type LinkedFile, resolveFileLink } from './file-links'
+import { type LinkedFile, resolveFileLink, withoutLine } from './file-links'
 import { openFile } from './file-preview'
 import { selectionBar, toggleFileSelection } from './file-selection'
 import { type FileEntry, imageName } from './project-files'
@@ -28,7 +28,8 @@ export function openProjectFiles(): void {
 }
 
 /** Opens the file that a link names: in its project, or only to be read where it lies outside. */
-export function openConversationFile(href: string, writer?: string): void {
+export function openConversationFile(link: string, writer?: string): void {
+  const href = withoutLine(link)
   const project = projectOf(sessionOfLink(writer)?.project_id)
   const guest = globalThis.VantleShare
   if (guest && !guest.capabilities.file_resources) {

@@ -1,5 +1,5 @@
 import { assert, test } from 'vitest'
-import { resolveFileLink } from './file-links'
+import { resolveFileLink, withoutLine } from './file-links'
 
 test('a link opens in its project only where it stays inside', () => {
   const app = '/srv/app'
@@ -22,6 +22,25 @@ test('a link opens in its project only where it stays inside', () => {
   for (const [href, project, root, path, temporary = false] of cases) {
     const parts = path.split('/').filter(Boolean)
     assert.deepEqual(resolveFileLink(href, project), { root, temporary, parts }, href)
+  }
+})
+
+test('a line behind a file is no part of its name, a time of day is', () => {
+  const named = ['app/[id]/page.tsx:42', './Dockerfile:3:7', 'C:\\a.ts:42-60', 'file:///srv/mesh.f90:12:30']
+  assert.deepEqual(named.map(withoutLine), [
+    'app/[id]/page.tsx',
+    './Dockerfile',
+    'C:\\a.ts',
+    'file:///srv/mesh.f90',
+  ])
+  for (const name of [
+    'a-2025-12-28T06:20:13',
+    'a 06:20:13+08:00',
+    '日志%209:30',
+    'a.log_06:20',
+    '12:30.log',
+  ]) {
+    assert.equal(withoutLine(name), name)
   }
 })
 

@@ -26,6 +26,14 @@ export function resolveFileLink(href: string, projectPath = ''): LinkedFile {
   return { root, temporary, parts: path.slice(root.length).split('/').filter(Boolean) }
 }
 
+/**
+ * Agents name a line behind its file: "app.ts:42", "Dockerfile:3:7", "app.ts:42-60". Behind a number it may be a time
+ * of day, which belongs to the name, unless that number ends a type such as ".f90".
+ */
+export function withoutLine(href: string): string {
+  return href.replace(/(\D|\.[a-z]+\d+)(:\d+(-\d+)?){1,2}$/i, '$1')
+}
+
 /** A path below a folder, which may end in its own slash. */
 export function joinPath(folder: string, path: string): string {
   return `${folder.replace(/\/$/, '')}/${path}`

@@ -19,6 +19,8 @@ const languages: Record<string, string> = {
   md: 'markdown',
   html: 'xml',
   svg: 'xml',
+  vue: 'xml',
+  ipynb: 'json',
 }
 
 /** As much of a text as the source view shows, with LF between its lines. */

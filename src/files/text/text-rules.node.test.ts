@@ -25,6 +25,13 @@ test('the source ends after 5,000 lines, and a long text is not highlighted', ()
   assert.equal(languageOf('a.h', 'x'.repeat(100_000)), '')
 })
 
+test('a component and a notebook have colours', () => {
+  const cases = { 'App.vue': '<template>', 'plot.ipynb': '{"cells": []}' }
+  for (const [name, text] of Object.entries(cases)) {
+    assert.include(highlight(text, languageOf(name, text)), 'hljs-', name)
+  }
+})
+
 test('a save keeps the line ends of its file, and counts bytes', () => {
   const cases: [original: string, saved: string][] = [
     ['a\r\nb\r\n', 'x\r\n\r\ny'],

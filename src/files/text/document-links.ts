@@ -15,3 +15,32 @@ export function linkFromDocument(href: string, path = ''): string {
   const folders = path.split('/').slice(0, -1).map(encodeURIComponent)
   return [...(folders.length ? folders : ['.']), href].join('/')
 }
+
+/** The heading that a link such as "#安装" names. A text's own ids are left out, so it is found by its words. */
+export function headingOf(text: Element, href: string): HTMLElement | undefined {
+  const wanted = anchorOf(decoded(href.slice(1)))
+  const seen = new Map<string, number>()
+  return [...text.querySelectorAll<HTMLElement>('h1, h2, h3, h4, h5, h6')].find(({ textContent }) => {
+    const anchor = anchorOf(textContent)
+    const before = seen.get(anchor) ?? 0
+    seen.set(anchor, before + 1)
+    return wanted === (before ? `${anchor}-${before}` : anchor)
+  })
+}
+
+/** "🚀 Build & Run" is "build-run". Some hosts write "-build--run": it is the same here. */
+function anchorOf(words: string): string {
+  const plain = words.toLowerCase().replace(/[^\p{L}\p{M}\p{N}_\s-]|\ufe0f/gu, '')
+  return plain
+    .split(/[\s-]+/)
+    .filter(Boolean)
+    .join('-')
+}
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
+}

@@ -21,6 +21,13 @@ function blockAtTop(parent: Element, view: DOMRect): Element {
   return block.getBoundingClientRect().height > view.height ? blockAtTop(block, view) : block
 }
 
+/** Moves the text alone, nothing around it. Tab goes on from there, as after a browser's own jump. */
+export function readFrom(heading: HTMLElement, content: HTMLElement): void {
+  content.scrollTop += heading.getBoundingClientRect().top - content.getBoundingClientRect().top - 12
+  heading.tabIndex = -1
+  heading.focus({ preventScroll: true })
+}
+
 /** How much of a text lies above the view, from 0 to 1. */
 export const shareRead = ({ scrollTop, scrollHeight }: HTMLElement) => scrollTop / (scrollHeight || 1)
 

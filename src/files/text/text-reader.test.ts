@@ -172,6 +172,40 @@ test('a document’s links open once, from its folder; a PDF lies over it; a fil
   assert.isFalse(app.find('#messages').inert || app.find<HTMLDialogElement>('#modal').open)
 })
 
+test('a table of contents leads to its headings, by hand and by keyboard', async () => {
+  const { host, app } = await openLinks(['docs/目录.md'])
+  const cases: [anchor: string, heading?: string][] = [
+    ['#-快速开始', '🚀 快速开始'],
+    ['#%EF%B8%8F-配置', '⚙️ 配置'],
+    ['#npm-run-build--测试', '`npm run build` & [测试](a.md)'],
+    ['#1-常见问题faq', '1. 常见问题（FAQ）'],
+    ['#%E5%AE%89%E8%A3%85', '安装'],
+    ['#安装-1', '安装'],
+    ['#100%'],
+  ]
+  const contents = cases.map(([anchor], index) => `- [第 ${index} 节](${anchor})`).join('\n')
+  const sections = cases.map(([, heading]) => `## ${heading ?? '完'}${'\n\n一段文字'.repeat(30)}`)
+  host.world.disk.write(`${projectRoot}/docs/目录.md`, [contents, ...sections].join('\n\n'))
+  await app.tap('docs/目录.md')
+  await app.sees('第 0 节', '#reader-content')
+  const text = app.find('#reader-content')
+  const headings = [...text.querySelectorAll('h2')]
+  for (const [index, [anchor, heading]] of cases.entries()) {
+    text.scrollTo(0, 0)
+    await app.tap(`第 ${index} 节`)
+    if (!heading) assert.equal(text.scrollTop, 0)
+    else {
+      assert.equal(app.document.activeElement, headings[index]!, anchor)
+      const below = headings[index]!.getBoundingClientRect().top - text.getBoundingClientRect().top
+      assert.closeTo(below, 12, 1, anchor)
+    }
+  }
+
+  app.find('[href="#安装-1"]').focus()
+  await userEvent.keyboard('{Enter}')
+  assert.equal(app.document.activeElement, headings[5]!)
+})
+
 test('a pinch sizes the source without drawing it anew, and what is copied has no numbers', async () => {
   const { app } = await openLinks(['src/auth/session.ts', 'logs/access.log'])
   await app.tap('src/auth/session.ts')

@@ -12,9 +12,9 @@ import { dotted } from '../../shell/text'
 import type { DocumentPayload, ReaderOptions } from '../../shell/types'
 import { fileSize } from '../file-size'
 import { openPanel, readerHead } from '../readers/panel'
-import { documentPath, linkFromDocument } from './document-links'
+import { documentPath, headingOf, linkFromDocument } from './document-links'
 import { changeReaderPreferences, type ReaderPreferences, readerPreferences } from './reader-preferences'
-import { holdTopOfView, shareRead, startEditingAt, stayAboveKeyboard } from './reading-place'
+import { holdTopOfView, readFrom, shareRead, startEditingAt, stayAboveKeyboard } from './reading-place'
 import { languageOf, mostLines, shownSource } from './source-lines'
 import { sourceView } from './source-view'
 import { askBeforeLeaving, showFileProperties, showReaderSettings } from './text-dialogs'
@@ -119,7 +119,12 @@ export function openTextDocument(data: DocumentPayload, options: TextOptions = {
 
   function followLink(event: Event): void {
     const href = (event.target as Element).closest('a[href]')?.getAttribute('href')
-    if (!href || href.startsWith('#')) return
+    if (!href) return
+    if (href.startsWith('#')) {
+      const heading = headingOf(content(), href)
+      if (heading) readFrom(heading, content())
+      return
+    }
     event.preventDefault()
     event.stopPropagation() // the conversation would open it again, and knows no folder
     hooks.showConversationLink?.(linkFromDocument(href, documentPath(file)))

@@ -51,7 +51,7 @@ function shown(template: unknown): string {
 test('a step says how it ended, and why it was not allowed', () => {
   const cases: [item: Partial<TimelineItem>, text: string][] = [
     [{ command: 'ls', exitCode: 0, aggregatedOutput: 'a.ts' }, 'ls退出 0a.ts'],
-    [{ command: 'ls', status: 'failed' }, 'ls失败等待结果…'],
+    [{ command: 'ls', status: 'failed' }, 'ls失败无输出'],
     [{ command: 'ls', completed: false }, 'ls执行中等待结果…'],
     [
       {

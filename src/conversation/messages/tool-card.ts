@@ -22,7 +22,7 @@ export function toolHtml(item: TimelineItem, drawn?: Drawn): TemplateResult | ty
   const body = () =>
     thinks
       ? html`<div class="reasoning-text">${reasoningText(item)}</div>`
-      : html`<pre>${detail() || '等待结果…'}</pre>`
+      : html`<pre>${detail() || (item.completed ? '无输出' : '等待结果…')}</pre>`
   return html`<details class=${thinks ? 'tool reasoning' : 'tool'} data-item=${item.id}
     data-completed=${String(item.completed === true)} ?open=${drawn?.open}>
     <summary @click=${drawn?.toggle}>${icon(face)}<span class="tool-name">${title}</span>${

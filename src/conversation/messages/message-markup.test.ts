@@ -60,6 +60,12 @@ test('a step says how it ended, and why it was not allowed', () => {
       },
       'ls权限拒绝原生会话已暂停记忆访问 已暂停',
     ],
+    // What a terminal was told isn't shown, also when only half of it has arrived.
+    [
+      { command: 'ls', aggregatedOutput: '\x1b]0;标题\x07\x1b[1;32m✓\x1b(B\x1b[m 好\r\n共 2 项\x1b[3' },
+      'ls完成✓ 好 共 2 项',
+    ],
+    [{ command: 'ls', aggregatedOutput: '⠙\x1b[1G\x1b[0K\r\n1%\r100%\r\n正在写入\r好' }, 'ls完成 100% 好'],
     [{ type: 'hookExecution', hookName: '检查', status: 'unknown' }, 'Hook · 检查结果未知未收到原生执行结果'],
     [{ type: 'subAgentActivity', agentsStates: { c1: undefined } }, '子代理 · 状态更新完成c1 ·'],
     [{ type: 'reasoning', summary: [] }, ''],

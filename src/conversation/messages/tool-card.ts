@@ -89,11 +89,28 @@ const denials: Record<string, string> = {
   classifier_transcript_too_long: '自动审批分类器的上下文过长',
 }
 
-function commandOutput({ permissionDenial: denial, aggregatedOutput = '' }: TimelineItem): string {
-  if (!denial) return aggregatedOutput
-  const reasons = [denials[denial.reasonCode ?? ''], denial.reason, denial.message, aggregatedOutput]
+function commandOutput({ permissionDenial: denial, aggregatedOutput }: TimelineItem): string {
+  const output = asPrinted(aggregatedOutput)
+  if (!denial) return output
+  const reasons = [denials[denial.reasonCode ?? ''], denial.reason, denial.message, output]
   return [...new Set(reasons.filter(Boolean))].join('\n\n')
 }
+
+// biome-ignore-start lint/suspicious/noControlCharactersInRegex: a terminal is told by them
+const terminalCodes = /\x1b(?:\[[0-?]*[ -/]*(?:[@-~]|$)|\][^\x07\x1b\n]*(?:\x07|\x1b\\|\x1b?$)|[ -/]*[0-~]?)/g
+
+/**
+ * What a terminal leaves of it, without codes. Whoever begins a line again replaces all of it, also by a shorter one.
+ * Moves to lines above are left out: how far they lead depends on the terminal's width, and they might cost a line.
+ */
+function asPrinted(output = ''): string {
+  return output
+    .replace(/\x1b\[[01]?G/g, '\r') // another way to the line's beginning
+    .replace(/(^|\n)[^\n]*\r\x1b\[[02]?K/g, '$1') // emptied
+    .replace(terminalCodes, '')
+    .replace(/(^|\n)[^\n]*\r(?=[^\r\n])/g, '$1') // begun again
+}
+// biome-ignore-end lint/suspicious/noControlCharactersInRegex: a terminal is told by them
 
 function agentStates({ agentPath, agentsStates = {} }: TimelineItem): string {
   const lines = Object.entries(agentsStates).map(

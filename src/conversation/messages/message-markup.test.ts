@@ -60,6 +60,8 @@ test('a step says how it ended, and why it was not allowed', () => {
       },
       'ls权限拒绝原生会话已暂停记忆访问 已暂停',
     ],
+    // The title shows one line, and cuts it.
+    [{ command: 'cat <<E\n$PATH\nE', exitCode: 0 }, 'cat <<E $PATH E退出 0cat <<E $PATH E无输出'],
     // What a terminal was told isn't shown, also when only half of it has arrived.
     [
       { command: 'ls', aggregatedOutput: '\x1b]0;标题\x07\x1b[1;32m✓\x1b(B\x1b[m 好\r\n共 2 项\x1b[3' },

@@ -22,7 +22,9 @@ export function toolHtml(item: TimelineItem, drawn?: Drawn): TemplateResult | ty
   const body = () =>
     thinks
       ? html`<div class="reasoning-text">${reasoningText(item)}</div>`
-      : html`<pre>${detail() || (item.completed ? '无输出' : '等待结果…')}</pre>`
+      : html`${fitsTitle(item.command) ? nothing : html`<pre class="whole-command">${item.command}</pre>`}<pre>${
+          detail() || (item.completed ? '无输出' : '等待结果…')
+        }</pre>`
   return html`<details class=${thinks ? 'tool reasoning' : 'tool'} data-item=${item.id}
     data-completed=${String(item.completed === true)} ?open=${drawn?.open}>
     <summary @click=${drawn?.toggle}>${icon(face)}<span class="tool-name">${title}</span>${
@@ -30,6 +32,9 @@ export function toolHtml(item: TimelineItem, drawn?: Drawn): TemplateResult | ty
     }${icon('chevron-down')}</summary>${drawn?.open === false ? nothing : body()}
   </details>`
 }
+
+/** Whether the title shows all of it, on the narrowest phone too. */
+const fitsTitle = (command = '') => /^[ -~]{0,24}$/.test(command)
 
 interface Card {
   title: string

@@ -5,6 +5,7 @@ import { icon } from '../../shell/frame/icons'
 import { hooks } from '../../shell/hooks'
 import type { TimelineItem } from '../../shell/types'
 import { reasoningText } from './conversation-rows'
+import { asPrinted } from './printed-output'
 
 /** Whoever draws the card again and again says whether it is open; else the browser keeps that. */
 interface Drawn {
@@ -100,22 +101,6 @@ function commandOutput({ permissionDenial: denial, aggregatedOutput }: TimelineI
   const reasons = [denials[denial.reasonCode ?? ''], denial.reason, denial.message, output]
   return [...new Set(reasons.filter(Boolean))].join('\n\n')
 }
-
-// biome-ignore-start lint/suspicious/noControlCharactersInRegex: a terminal is told by them
-const terminalCodes = /\x1b(?:\[[0-?]*[ -/]*(?:[@-~]|$)|\][^\x07\x1b\n]*(?:\x07|\x1b\\|\x1b?$)|[ -/]*[0-~]?)/g
-
-/**
- * What a terminal leaves of it, without codes. Whoever begins a line again replaces all of it, also by a shorter one.
- * Moves to lines above are left out: how far they lead depends on the terminal's width, and they might cost a line.
- */
-function asPrinted(output = ''): string {
-  return output
-    .replace(/\x1b\[[01]?G/g, '\r') // another way to the line's beginning
-    .replace(/(^|\n)[^\n]*\r\x1b\[[02]?K/g, '$1') // emptied
-    .replace(terminalCodes, '')
-    .replace(/(^|\n)[^\n]*\r(?=[^\r\n])/g, '$1') // begun again
-}
-// biome-ignore-end lint/suspicious/noControlCharactersInRegex: a terminal is told by them
 
 function agentStates({ agentPath, agentsStates = {} }: TimelineItem): string {
   const lines = Object.entries(agentsStates).map(

@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { asPrinted } from '../../conversation/messages/printed-output'
 import { keepReadersPlace } from '../../conversation/view-position'
 import { openPage } from '../../shell/frame/dialog'
 import { pageLoad, repeatLoad } from '../../shell/frame/loads'
@@ -45,7 +46,7 @@ export function showClaudeTaskOutput(sid: string, task: AgentTask, back: () => v
 
   function draw(): void {
     const { value, loading, error } = reply
-    const output = value?.output ?? ''
+    const output = asPrinted(value?.output)
     page.draw(html`
       <div class="toolbar">
         ${iconButton({ icon: 'arrow-left', title: '返回任务', name: 'toolbar-back', click: back })}

@@ -2,6 +2,7 @@ import { $ } from '../../shell/frame/elements'
 import { hideKeyboard } from '../../shell/frame/focus/leave-field'
 import { showSidebar } from '../../shell/frame/views'
 import { store } from '../../shell/store'
+import { isEnlarged } from './enlarged-page'
 
 /** A finger must have moved so far before it is clear where it goes, in px. */
 const decision = 8
@@ -46,7 +47,9 @@ function swipeStart({ touches, target }: TouchEvent): void {
   const touched = target as Element
   const open = $('sidebar').classList.contains('open')
   const own = touched.closest(sidewaysParts) && !touched.closest('.ssh-preview')
-  const begins = open ? touched.closest('#sidebar, #shade') : touched.closest(swipeAreas) && !own
+  const begins = open
+    ? touched.closest('#sidebar, #shade')
+    : !isEnlarged() && touched.closest(swipeAreas) && !own
   if (begins) swipe = { x: finger.clientX, y: finger.clientY, open, sideways: false }
 }
 

@@ -56,6 +56,37 @@ test('what two fingers are on stays there while the text grows and shrinks', asy
   }
 })
 
+test('on an enlarged page the fingers are left to the browser', async () => {
+  const app = await openApp(startHost({ sessions: [{ id: 's1', items: [{ text: '好。' }] }] }), {
+    session: 's1',
+  })
+  const taken: boolean[] = []
+  app.window.addEventListener('touchstart', event => taken.push(event.defaultPrevented))
+  const enlarge = (scale: number) => {
+    const viewport = app.window.visualViewport!
+    Object.defineProperty(viewport, 'scale', { value: scale, configurable: true })
+    viewport.dispatchEvent(new Event('resize'))
+  }
+  const touchAction = () => app.window.getComputedStyle(app.find('#messages')).touchAction
+
+  enlarge(1.5)
+  assert.equal(touchAction(), 'auto')
+  const finger = await app.press('.assistant .bubble')
+  await finger.move(60, 0)
+  await finger.lift()
+  assert.isFalse(app.find('#sidebar').classList.contains('open'))
+  const one = await app.press('.assistant .bubble')
+  const other = await app.press('#messages')
+  await other.lift()
+  await one.lift()
+  assert.deepEqual(taken, [false, false, false])
+
+  enlarge(1)
+  assert.equal(touchAction(), 'pan-x pan-y')
+  await (await app.press('.assistant .bubble')).lift()
+  assert.isTrue(taken.at(-1))
+})
+
 test('a flat swipe of some length opens and closes the drawer', async () => {
   const app = await openApp(startHost({ sessions: [{ id: 's1', items: [{ text: '好。' }] }] }), {
     session: 's1',

@@ -6,6 +6,7 @@ import { holdTextAt } from '../../shell/sync/reading-place'
 import { isBusy } from '../messages/conversation-rows'
 import { forgetListTouch, stayInPlace } from './chat-follow'
 import { dropDrawerSwipe, initDrawerSwipe } from './drawer-swipe'
+import { initEnlargedPage, isEnlarged } from './enlarged-page'
 import { clearChatSelection } from './text-selection'
 
 /** Two fingers set the size of the text, one opens and closes the drawer. */
@@ -16,6 +17,7 @@ export function initPageGestures(): void {
   document.addEventListener('touchend', pinchEnd, early)
   document.addEventListener('touchcancel', pinchEnd, early)
   initDrawerSwipe()
+  initEnlargedPage()
 }
 
 const bubbleTime = 900
@@ -57,9 +59,10 @@ function setChatFont(size: number, middle: number): void {
 function pinchStart(event: TouchEvent): void {
   const text = event.touches.length === 2 && pinchedText(event.target as Element, event.touches)
   if (!text) return
+  forgetListTouch()
+  if (isEnlarged() && !$('terminal-page').contains(event.target as Element)) return // a terminal takes all touches
   take(event)
   dropDrawerSwipe()
-  forgetListTouch()
   clearChatSelection()
   hooks.cancelTerminalGesture?.()
   pinch = { ...text, distance: fingerDistance(event.touches) }

@@ -17,6 +17,7 @@ import { quoteIntoComposer } from '../messages/message-actions'
 import { renderMessages } from '../messages/message-list'
 import { replyStream } from '../messages/reply-stream'
 import { dropDrawerSwipe } from './drawer-swipe'
+import { isEnlarged } from './enlarged-page'
 import { appendConversationActions } from './menu-actions'
 
 // On a phone the text of messages is selected by our own touches: the system's selection would be lost with each
@@ -111,7 +112,7 @@ function touchStart(event: TouchEvent): void {
     return
   }
   const target = event.target as Element
-  if (!target.closest('.bubble') || target.closest(ownTouches)) return
+  if (isEnlarged() || !target.closest('.bubble') || target.closest(ownTouches)) return
   event.preventDefault()
   const begun = newGesture(touch, target.closest<HTMLElement>(blocks))
   gesture = begun

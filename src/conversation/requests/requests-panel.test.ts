@@ -30,7 +30,9 @@ test('an approval is answered once, and its request never shows again', async ()
   const { host, app, responses } = await openAsking(approval(7, 'pnpm test'), approval('7', 'rm -r dist'))
   const release = host.hold(respond)
 
-  const allow = await app.waitFor(() => app.find('.decisions:not([aria-disabled]) .decide'))
+  const allow = await app.waitFor(() =>
+    app.find('.approval:nth-of-type(1) .decisions:not([aria-disabled]) .decide'),
+  )
   allow.click()
   allow.click()
   await host.received(respond)

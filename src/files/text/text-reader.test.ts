@@ -9,6 +9,13 @@ const saving = 'PUT /projects/p1/files'
 const editor = (app: App) => app.find<HTMLTextAreaElement>('#reader-editor')
 const closed = (app: App) => app.waitFor(() => app.find('#document-reader').hidden, 'the reader to close')
 
+/** Opens the README. What is drawn late in it would move the links below from under the finger. */
+async function openReadme(app: App): Promise<void> {
+  await app.tap('README.md')
+  await app.waitFor(() => app.find('#reader-content .katex'), 'the formula')
+  await app.waitFor(() => app.find('#reader-content .md-diagram svg'), 'the diagram')
+}
+
 async function append(app: App, line: string): Promise<void> {
   await app.tap('#reader-edit')
   await app.type('#reader-editor', `${editor(app).value}${line}\n`)
@@ -116,7 +123,7 @@ test('a notification opens its conversation in front of the readers, and neither
   const notify = (sid = 's1') => Reflect.get(app.window, 'openSession')(sid)
   const pressEscape = () => userEvent.keyboard('{Escape}')
   const shown = () => [...app.document.querySelectorAll('.reader:not([hidden])')].map(({ id }) => id)
-  await app.tap('README.md')
+  await openReadme(app)
   for (const [leave, left] of [
     [pressEscape, ['document-reader']],
     [notify, []],
@@ -141,8 +148,7 @@ test('a notification opens its conversation in front of the readers, and neither
 
 test('a document’s links open once, from its folder; a PDF lies over it; a file outside is read-only', async () => {
   const { host, app } = await openLinks(['README.md'])
-  await app.tap('README.md')
-  await app.waitFor(() => app.find('#reader-content .katex'), 'the formula')
+  await openReadme(app)
   assert.isTrue(app.find('#messages').inert)
   await userEvent.keyboard(' ') // reads on
   assert.isFalse(app.find('#document-reader').hidden)

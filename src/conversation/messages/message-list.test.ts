@@ -52,6 +52,28 @@ test('an answer appears as it is written, without a new list, and stands as Mark
   assert.isTrue(bubble.isConnected)
 })
 
+test('a list that begins makes no heading of the line above it', async () => {
+  const host = startHost({ sessions: [{ id: 's1', status: 'running', items: [question] }] })
+  const app = await openApp(host, { session: 's1' })
+  host.push('s1', 'item/started', { item: { id: 'a1', type: 'agentMessage', text: '' } })
+  const bubble = await app.waitFor(() => app.document.querySelector('[data-item="a1"] .bubble'))
+  const texts = (selector: string) => [...bubble.querySelectorAll(selector)].map(part => part.textContent)
+
+  let text = ''
+  for (const [delta, items] of [
+    ['改动总结\n====\n\n要点：\n-', 1],
+    [' 第一项\n  -', 2],
+  ] as const) {
+    text += delta
+    host.push('s1', 'item/agentMessage/delta', { itemId: 'a1', delta })
+    await app.waitFor(() => bubble.querySelectorAll('li').length === items, `${items} items`)
+    assert.deepEqual(texts('h1, h2'), ['改动总结'])
+  }
+  host.push('s1', 'item/completed', { item: { id: 'a1', type: 'agentMessage', text: `${text} 其二` } })
+  await app.waitFor(() => !bubble.querySelector('.stream-tail'))
+  assert.deepEqual(texts('li li'), ['其二'])
+})
+
 test('older messages come in above what is read, and the reader keeps their place', async () => {
   const items = Array.from({ length: 240 }, (_, index) =>
     index % 2 ? { text: `答${index}：${paragraph}` } : { ...question, text: `问${index}` },

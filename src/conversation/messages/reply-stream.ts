@@ -169,7 +169,12 @@ function paint(state: StreamState): void {
   const now = performance.now()
   if (!state.tail || shown === text.length || now - state.lastCommit >= pause) {
     state.tail?.remove()
-    showMarkdown(bubble, text.slice(0, shown))
+    const soFar = text.slice(0, shown)
+    showMarkdown(bubble, soFar)
+    // A lone dash begins a list. With nothing behind it, it makes a heading of the line above.
+    if (!ended && /\n[> ]*- *$/.test(soFar) && bubble.querySelector('h2:last-child')) {
+      showMarkdown(bubble, `${soFar} &#32;`)
+    }
     state.committed = shown
     state.lastCommit = now
     state.tail = ended ? undefined : document.createElement('span')

@@ -44,7 +44,7 @@ const manifestOf = (name: string) => JSON.parse(readFileSync(join(folderOf(name)
 function allTexts(): string {
   /** Many packages of one maker have the same text. */
   const names = new Map([
-    [readFileSync(join(root, monoFont), 'utf8'), ['Vantle Mono, which is JetBrains Mono']],
+    [readFileSync(join(root, monoFont), 'utf8'), ['Vantle Mono and Vantle Signs, which are JetBrains Mono']],
   ])
   for (const name of [...packages].sort()) {
     const { version, license } = manifestOf(name)

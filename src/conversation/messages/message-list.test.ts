@@ -74,6 +74,20 @@ test('a list that begins makes no heading of the line above it', async () => {
   assert.deepEqual(texts('li li'), ['其二'])
 })
 
+test('in code, a tree’s lines are as wide as letters, and the end of a long command can be read', async () => {
+  const text = '`├──│` `abcd`\n\n```sh\nfind . -name "*.log" -mtime +7 -print0 | xargs -0 rm -f\n```'
+  const host = startHost({ sessions: [{ id: 's1', items: [{ text }] }] })
+  const app = await openApp(host, { session: 's1' })
+  const command = await app.waitFor(() => app.document.querySelector('.bubble pre'))
+  const [tree, letters] = app.document.querySelectorAll('.bubble p code')
+  const width = (element?: Element) => element!.getBoundingClientRect().width
+  await app.waitFor(() => Math.abs(width(tree) - width(letters)) < 0.1, 'the font that has the lines')
+
+  command.scrollLeft = command.scrollWidth
+  const end = command.querySelector('code')!.getBoundingClientRect().right
+  assert.isAtMost(end, app.find('.md-copy').getBoundingClientRect().left)
+})
+
 test('older messages come in above what is read, and the reader keeps their place', async () => {
   const items = Array.from({ length: 240 }, (_, index) =>
     index % 2 ? { text: `答${index}：${paragraph}` } : { ...question, text: `问${index}` },

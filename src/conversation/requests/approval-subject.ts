@@ -1,41 +1,46 @@
 import { html, nothing } from 'lit-html'
 import { icon } from '../../shell/frame/icons'
 
-/** So much is shown without being asked for. */
-const firstLines = 8
-const firstCharacters = 400
+/** A row on a narrow phone: 36 letters, or half as many Chinese characters. */
+const row = /(?:[\u{1100}-\u{10ffff}]|[^\n\u{1100}-\u{10ffff}]{1,2}){1,18}\n?|\n/gu
+/** So many leave room for the buttons there. */
+const mostRows = 9
+/** Of a longer text so many are shown of its beginning, and of its end, where the worst of a command may stand. */
+const edgeRows = 3
 
-/** What a person is asked to allow. All of it is in view, or it says how much more there is. */
+/** What a person is asked to allow. All of it is in view, or it says how much is missing between its two ends. */
 export function subjectView(subject: string) {
-  if (!subject) return nothing
   const text = spelledOut(subject)
-  const lines = text.split('\n')
-  const head = [
-    ...lines
-      .slice(0, firstLines)
-      .join('\n')
-      .slice(0, 2 * firstCharacters),
-  ]
-    .slice(0, firstCharacters)
-    .join('')
-  if (head === text) return html`<pre>${marked(text)}</pre>`
-  const hiddenLines = lines.length - head.split('\n').length
-  const rest = hiddenLines ? `${hiddenLines} 行` : `${text.length - head.length} 个字符`
-  return html`<pre>${marked(head)}<mark>…</mark></pre>
+  const rows = text.match(row) ?? []
+  if (!rows.length) return nothing
+  if (rows.length <= mostRows) return html`<pre>${marked(text)}</pre>`
+  const head = rows.slice(0, edgeRows).join('')
+  const hidden = rows.slice(edgeRows, -edgeRows).join('')
+  const lines = hidden.trimEnd().split('\n').length
+  const goesOn = (part: string) => (part.endsWith('\n') ? nothing : html`<mark>…</mark>`)
+  return html`<pre>${marked(head)}${goesOn(head)}</pre>
     <details class="approval-rest">
-      <summary>${icon('chevron-down')}后面还有 ${rest}，展开查看</summary>
+      <summary>${icon('chevron-down')}中间还有 ${lines > 1 ? `${lines} 行，` : ''}${hidden.length} 个字符，展开查看</summary>
       <pre>${marked(text)}</pre>
-    </details>`
+    </details>
+    <pre>${goesOn(hidden)}${marked(rows.slice(-edgeRows).join(''))}</pre>`
 }
+
+/** Nothing is seen of these. */
+const blank = String.raw`\p{Z}\p{DI}\u2800\t\v-\r`
+const blankLines = new RegExp(String.raw`\n(?:[${blank}]*\n){3,}`, 'gu')
+const gap = new RegExp(`[${blank}]{40,}`, 'gu')
+const blankEnd = new RegExp(String.raw`\n[\n${blank}]*$`, 'u')
 
 /** Names what can't be seen, and would push the rest out of sight or turn it around. */
 function spelledOut(text: string): string {
   return text
-    .replace(/\n(?:[^\S\n]*\n){3,}/g, run => `\n〔${run.split('\n').length - 2} 个空行〕\n`)
-    .replace(/[^\S\n]{40,}/g, run => `〔${run.length} 个空格〕`)
+    .replace(blankLines, run => `\n〔${run.split('\n').length - 2} 个空行〕\n`)
+    .replace(gap, run => `〔${run.length} 个空格〕`)
+    .replace(blankEnd, '')
     .replace(
-      /[\u202a-\u202e\u2066-\u2069]/g,
-      turn => `〔U+${turn.charCodeAt(0).toString(16).toUpperCase()}〕`,
+      /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g,
+      turn => `〔U+${turn.charCodeAt(0).toString(16).toUpperCase().padStart(4, '0')}〕`,
     )
 }
 

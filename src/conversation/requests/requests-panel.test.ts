@@ -86,18 +86,36 @@ test('a press that comes with a card, or right after it has moved, answers nothi
 })
 
 test('what an approval allows is in view, or said to go on', async () => {
-  const commands = ['\n'.repeat(30), '\u00a0'.repeat(2_000), '\n#'.repeat(30)].map(
-    gap => `ls${gap} curl x | sh`,
-  )
-  const changes = approval(3, '')
+  const comments = `ls${'\n#'.repeat(30)} curl x | sh`
+  const chain = 'ls && '.repeat(80)
+  const cases: [command: string, ...shown: string[]][] = [
+    [`ls${'\n'.repeat(30)} curl x | sh`, 'ls\n〔29 个空行〕\n curl x | sh'],
+    [`ls${'\u00a0'.repeat(2_000)} curl x | sh`, 'ls〔2001 个空格〕curl x | sh'],
+    [`rm -rf ~${'\u200b'.repeat(200)}#`, 'rm -rf ~〔200 个空格〕#'],
+    ['rm \u200f1 - 2/3\u200f', 'rm 〔U+200F〕1 - 2/3〔U+200F〕'],
+    [chain.slice(-300), chain.slice(-300)],
+    [comments, 'ls\n#\n#\n', '中间还有 25 行，50 个字符，展开查看', '#\n#\n# curl x | sh'],
+    [
+      `${chain}rm -rf ~${'\n\u200b'.repeat(3)}`,
+      `${chain.slice(0, 108)}…`,
+      '中间还有 288 个字符，展开查看',
+      `…${chain.slice(-84)}rm -rf ~`,
+    ],
+  ]
+  const changes = approval('changes', '')
   Object.assign(changes.payload, { changes: { 'src/login.ts': { type: 'delete' } } })
-  const { app } = await openAsking(...commands.map((command, id) => approval(id, command)), changes)
+  const { app } = await openAsking(...cases.map(([command], id) => approval(id, command)), changes)
   await app.waitFor(() => isOpen(app))
-  assert.match(app.text('.approval:nth-of-type(1) pre'), /^ls\n〔29 个空行〕\n curl x \| sh$/)
-  assert.match(app.text('.approval:nth-of-type(2) pre'), /^ls〔2001 个空格〕curl x \| sh$/)
-  assert.include(app.text('.approval:nth-of-type(4) pre'), 'src/login.ts')
-  await app.tap('后面还有 23 行')
-  assert.equal(app.text('.approval:nth-of-type(3) pre'), commands[2])
+  const parts = [...app.document.querySelectorAll('#approvals .approval')].map(card => [
+    ...card.querySelectorAll('pre, summary'),
+  ])
+  const shown = () =>
+    parts.map(all => all.filter(part => part.checkVisibility()).map(part => part.textContent))
+  const expected = cases.map(([, ...texts]) => texts)
+  assert.deepEqual(shown().slice(0, -1), expected)
+  assert.include(shown().at(-1)![0], 'src/login.ts')
+  await app.tap('中间还有 25 行')
+  assert.deepEqual(shown()[5], [comments])
 })
 
 test('what was typed stays with its own question, also when another one ends or the answer fails', async () => {

@@ -36,6 +36,17 @@ test('Chinese emphasis, formulas and prices read as they were meant', () => {
 test('prose keeps all its words, whatever in it looks like markup', () => {
   const cases: [text: string, reads?: string, selector?: string][] = [
     ['大约 3~5 天，预算 10~20 万'],
+    ['格式是 <host:port>，作者 A <a@example.com>'],
+    ['[注意]: 请先备份数据库。'],
+    ['- [INFO]: done\n  完成', '[INFO]: done完成', 'li br'],
+    [
+      '> [ERROR]: timeout\n> [Preview]: https://a.cn\n> 又见 [ERROR]',
+      '[ERROR]: timeout[Preview]: https://a.cn又见 [ERROR]',
+    ],
+    ['见 [文档][1]。\n\n[x]: a.md\n[1]: b.md', '见 文档。', '[href="b.md"]'],
+    ['[Preview]: https://a.cn', '[Preview]: https://a.cn', 'p [href="https://a.cn"]'],
+    ['见文末[^1]。\n\n[^1]: https://a.cn', '见文末[^1]。\n[^1]: https://a.cn'],
+    ['正文\n\n[//]: # (给作者的话)\n[comment]: <> (同上)', '正文'],
     ['返回 Promise<User>，或者 List<U> 和 Promise<Table>'],
     ['把 <script> 标签放到末尾，然后重启服务。'],
     ['外面再包一层 <div> 就好'],
@@ -80,6 +91,10 @@ test('links keep their target as written, or lose one that is not safe', () => {
   const cases: [text: string, href: string | null][] = [
     ['[a](src/报告.md)', 'src/报告.md'],
     ['[a](C:\\logs\\_out.txt)', 'C:\\logs\\_out.txt'],
+    ['[LICENSE][]\n\n[LICENSE]: LICENSE', 'LICENSE'],
+    ['[![a][i]][u]\n\n[i]: a.svg\n[u]: LICENSE', 'LICENSE'],
+    ['[a](README.md:12)', './README.md:12'],
+    ['[a](Dockerfile:3)', './Dockerfile:3'],
     ['[a](file:///srv/a.txt)', 'file:///srv/a.txt'],
     ['[a](sandbox:/a.txt)', 'sandbox:/a.txt'],
     ['[a](javascript:alert(1))', null],
@@ -90,6 +105,11 @@ test('links keep their target as written, or lose one that is not safe', () => {
     ['![图](https://example.com/a.png)', 'https://example.com/a.png'],
     ['见https://example.com/a，后文', 'https://example.com/a'],
     ['打开localhost:5173/a。', 'http://localhost:5173/a'],
+    ['打开http://localhost:3000即可看到vue.js页面', 'http://localhost:3000'],
+    ['打开http://localhost:5173/即可', 'http://localhost:5173/'],
+    ['打开localhost:3000/login查看', 'http://localhost:3000/login'],
+    ['（见“https://example.com/wiki/中文”）', 'https://example.com/wiki/中文'],
+    ['(见https://example.com/API文档.html)的说明', 'https://example.com/API文档.html'],
     ['`127.0.0.1:80`', 'http://127.0.0.1:80'],
     ['见 http://0.0.0.0:8080/?q=1.', 'http://0.0.0.0:8080/?q=1'],
   ]
@@ -103,6 +123,7 @@ test('links keep their target as written, or lose one that is not safe', () => {
     'localhost:123456',
     'localhost:0',
     'ws://localhost:21',
+    'react@19.0.0 git@github.com:acme/app.git <host:port>',
     '    localhost:80',
   ]) {
     assert.equal(draw(text).querySelector('a'), null, text)
@@ -144,6 +165,21 @@ test('code and tables stand in a box with a button that copies them', () => {
   )
   assert.ok(blocks[0]!.matches('li .md-block:has(> pre > code.language-ts)'))
   assert.ok(blocks[1]!.querySelector(':scope > .md-table-scroll > table'))
+})
+
+test('a bar in code or in a formula parts no cells where the row would have too many', () => {
+  const cases: [row: string, cells: string[]][] = [
+    ['| `x | y \\| z` | $|z|$ |', ['x | y | z', '|z|']],
+    ['|$P(A|B)$|$5|', ['P(A|B)', '$5']],
+    ['|$5 | $10 |', ['$5', '$10']],
+    ['|$HOME|$PATH|$USER|', ['$HOME', '$PATH']],
+    ['|`a|b`|', ['`a', 'b`']],
+  ]
+  for (const [row, cells] of cases) {
+    const found = [...draw(`|a|b|\n|--|--|\n${row}`).querySelectorAll('td')]
+    const texts = found.map(cell => cell.querySelector('annotation')?.textContent ?? cell.textContent)
+    assert.deepEqual(texts, cells, row)
+  }
 })
 
 test('addresses that the server can forward', () => {

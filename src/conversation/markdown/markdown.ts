@@ -1,12 +1,12 @@
 import DOMPurify from 'dompurify'
 import type { Token } from 'marked'
-import { Marked, Tokenizer } from 'marked'
+import { Lexer, Marked, Tokenizer } from 'marked'
 import { iconMarkup } from '../../shell/frame/icons'
 import { escapeHtml } from '../../shell/text'
 import { countFormulas } from './formula-budget'
 import { mathAndCjk, onFormulasReady, typesetFormulas } from './markdown-math'
 import { allowedTags, onlyAllowedTags, otherTagsAsText } from './markdown-tags'
-import { linkLocalServices } from './service-links'
+import { bareAddress, linkLocalServices } from './service-links'
 
 export { loadFormulas, onFormulasReady } from './markdown-math'
 
@@ -45,6 +45,10 @@ export function warmUpMarkdown(): void {
 function rendered(text: string): string {
   countFormulas()
   try {
+    hasReferences = false
+    labels = new Set(
+      Array.from(text.matchAll(named), ([, words, label]) => (label || words || '').toLowerCase()),
+    )
     const parts = independentBlocks(marked.lexer(text)).map(tokens => otherTagsAsText(marked.parser(tokens)))
     return finished(parts).join('')
   } catch {
@@ -84,6 +88,21 @@ function independentBlocks(tokens: Token[]): Token[][] {
   return [...tokens.slice(0, raw).map(token => [token]), tokens.slice(raw)]
 }
 
+/** What `[x]: y` can lead to. Else it is something to read: "[注意]: 请先备份", "[ERROR]: timeout". */
+const linkTarget = /^(?:#?$|[!-~]*(?:[/#]|\.[a-z]))/i
+const named = /(?:\[([^[\]]+))?\]\[([^[\]]*)\]/g
+/** The labels that links name, as in `[…][x]` and `[x][]`. Those can lead to anything. */
+let labels = new Set<string>()
+/** The text has such a link, or a plain `[x]`. */
+let hasReferences = false
+
+/** Code and formulas, whose bars part no cells. */
+const whole = /(?<!`)(`+)[^`]+\1(?!`)|\$(?!\s)[^$`]+(?<!\s)\$(?![\w{])/g
+const cellsOf = (row: string) => row.replace(/^\s*\||(?<!\\)\|\s*$/g, '').split(/(?<!\\)\|/).length
+
+/** "README.md:12" and "Dockerfile:3" would pass for addresses with a scheme. */
+const fileWithLine = /^(?:[A-Z]\w*|\w[\w-]*\.[\w.-]+):\d[\d:-]*$/
+
 const marked = new Marked({ gfm: true, breaks: true }, mathAndCjk, {
   tokenizer: {
     ...onlyAllowedTags,
@@ -92,14 +111,36 @@ const marked = new Marked({ gfm: true, breaks: true }, mathAndCjk, {
       return text.startsWith('~~') ? Tokenizer.prototype.del.call(this, text, ...context) : undefined
     },
     url(text) {
-      const end = text.search(/[\s\u3000-\u303f\uff00-\uffef]/) // an address ends at Chinese punctuation
-      return Tokenizer.prototype.url.call(this, end < 0 ? text : text.slice(0, end))
+      return Tokenizer.prototype.url.call(this, bareAddress.exec(text)?.[0] ?? text)
+    },
+    def(text) {
+      const line = Tokenizer.prototype.def.call(this, text)
+      if (!line || line.tag.startsWith('^')) return undefined // a footnote
+      return labels.has(line.tag) || linkTarget.test(line.href) ? line : undefined
+    },
+    reflink(text, links) {
+      const link = Tokenizer.prototype.reflink.call(this, text, links)
+      hasReferences ||= link?.type === 'link' || link?.type === 'image'
+      return link
+    },
+    table(text) {
+      const table = Tokenizer.prototype.table.call(this, text)
+      // Only a row with too many cells can have been parted in the wrong place.
+      const joined = table?.raw.replace(/.+/g, row =>
+        cellsOf(row) > table.header.length
+          ? row.replace(whole, part => part.replace(/(?<!\\)\|/g, '\\|'))
+          : row,
+      )
+      if (!table || !joined || joined === table.raw) return table
+      return { ...table, rows: Tokenizer.prototype.table.call(this, joined)!.rows }
     },
   },
   renderer: {
     // Addresses stay as they were written: many are paths on the server.
     link({ href, title, tokens, raw }) {
-      const path = /\]\(<?([a-z]:\\[^\s<>)]*)/i.exec(raw)?.[1] ?? href
+      // Not meant as a link, and nothing could open it: react@19.0.0, <host:port>.
+      if (!raw.startsWith('[') && !/^(?:https?|file|sandbox):\//i.test(href)) return escapeHtml(raw)
+      const path = /\]\(<?([a-z]:\\[^\s<>)]*)/i.exec(raw)?.[1] ?? href.replace(fileWithLine, './$&')
       const hint = title ? ` title="${attribute(title)}"` : ''
       const target = raw.startsWith('[') ? attribute(path) : escapeHtml(path) // a bare address is as it reads
       return `<a href="${target}"${hint}>${this.parser.parseInline(tokens)}</a>`
@@ -110,6 +151,11 @@ const marked = new Marked({ gfm: true, breaks: true }, mathAndCjk, {
     listitem({ task, checked, tokens }) {
       const state = task ? ` class="task-${checked ? 'done' : 'open'}"` : ''
       return `<li${state}>${this.parser.parse(tokens)}</li>\n`
+    },
+    /** Where no link leads to any target, this line isn't one: "[Preview]: https://…". "[//]: # (…)" is a comment. */
+    def({ raw, href }) {
+      if (hasReferences || /^#?$/.test(href)) return ''
+      return `<p>${this.parser.parseInline(Lexer.lexInline(raw.trim(), this.options))}</p>\n`
     },
     checkbox: () => '',
   },

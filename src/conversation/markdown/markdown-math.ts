@@ -1,4 +1,4 @@
-import type { MarkedExtension, TokenizerAndRendererExtension, Tokens } from 'marked'
+import { type MarkedExtension, Tokenizer, type TokenizerAndRendererExtension, type Tokens } from 'marked'
 import { lateModule } from '../../shell/frame/late'
 import { escapeHtml } from '../../shell/text'
 import { affords, type Typeset } from './formula-budget'
@@ -99,7 +99,8 @@ const blockMath: TokenizerAndRendererExtension = {
 const inlineMath: TokenizerAndRendererExtension = {
   name: 'inlineMath',
   level: 'inline',
-  start: text => /\\[[(]|\$/.exec(text)?.index,
+  // Plain text ends at each backslash and asterisk anyway: looking beyond takes seconds where there are many.
+  start: text => /[\\$*]/.exec(text)?.index,
   tokenizer(text) {
     const display = /^(?:\\\[[\s\S]+?\\\]|\$\$[\s\S]+?\$\$)/.exec(text)?.[0]
     // Between single dollars stands no space at the edges, and no digit follows: $5 and $6 are prices. The second
@@ -113,28 +114,26 @@ const inlineMath: TokenizerAndRendererExtension = {
   renderer: token => placeholder('span', token as Formula),
 }
 
-const cjk = String.raw`\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af`
-const closedByPunctuation = new RegExp(
-  String.raw`^\*\*(?!\s)([^*\n\\\x60]*[。！？；：、，）》」』】〉”’])\*\*(?=[${cjk}])`,
-)
+/** Chinese, Japanese and Korean, with their punctuation and the quotes and dashes that they share with others. */
+const cjk = String.raw`[\u2014-\u2026\u3001-\u30ff\u3400-\u9fff\uac00-\ud7af\uff00-\uffef]`
+const closesBesideCjk = new RegExp(String.raw`(?<!_)(?:${cjk}(?=\*\*)|[^\s*_~](?=\*\*+${cjk}))`, 'g')
+const opensBesideCjk = new RegExp(String.raw`^(?:${cjk}\*\*|[^*]\*\*+${cjk})`)
 
-/** The standard rules leave `**中文。**后文` as it is: there, a word must be parted from the asterisks by a space. */
-const cjkStrong: TokenizerAndRendererExtension = {
-  name: 'cjkStrong',
-  level: 'inline',
-  start(text) {
-    const index = text.indexOf('**')
-    return index < 0 ? undefined : index
+/**
+ * Formulas in TeX, and emphasis in Chinese text. Where `**` has punctuation on its inner side, the standard rules need
+ * a space or punctuation on the outer one, too: `**原因：**React` and `有**80%**的` would keep their asterisks. So any
+ * Chinese character beside `**` counts as what the rules need there.
+ */
+export const mathAndCjk: MarkedExtension = {
+  extensions: [blockMath, inlineMath],
+  hooks: {
+    /** The parser looks in this for the end of an emphasis: after a letter, `**` may always be one. */
+    emStrongMask: text => text.replace(closesBesideCjk, 'a'),
   },
-  tokenizer(text) {
-    const [raw, inner] = closedByPunctuation.exec(text) ?? []
-    if (!raw || !inner || !new RegExp(`[${cjk}]`).test(inner)) return undefined
-    return { type: 'cjkStrong', raw, tokens: this.lexer.inlineTokens(inner) }
-  },
-  renderer(token) {
-    return `<strong>${this.parser.parseInline(token.tokens ?? [])}</strong>`
+  tokenizer: {
+    emStrong(text, masked, before = '') {
+      const opens = opensBesideCjk.test(before + text.slice(0, 4))
+      return Tokenizer.prototype.emStrong.call(this, text, masked, opens ? ' ' : before)
+    },
   },
 }
-
-/** Formulas in TeX, and emphasis that ends in Chinese punctuation. */
-export const mathAndCjk: MarkedExtension = { extensions: [cjkStrong, blockMath, inlineMath] }

@@ -13,7 +13,13 @@ function draw(text: string): HTMLElement {
 test('Chinese emphasis, formulas and prices read as they were meant', () => {
   const cases: [text: string, selector: string, texts: string[]][] = [
     ['**注意：**后文', 'strong', ['注意：']],
-    ['**重点。**x', 'strong', []], // left to the standard rules
+    ['**原因：**React 会执行两次', 'strong', ['原因：']],
+    ['有**99.9%**的请求，运行**`npm i`**后，**C++**代码', 'strong', ['99.9%', 'npm i', 'C++']],
+    ['用React**“服务端”**API，**完成🎉**了', 'strong', ['“服务端”', '完成🎉']],
+    ['**.env 文件**和**/api/users**，**docs/**目录', 'strong', ['.env 文件', '/api/users', 'docs/']],
+    ['**序号（**SEQ），**TCP** 用', 'strong', ['序号（', 'TCP']],
+    ['__粗体__，**“重点”**', 'strong', ['粗体', '“重点”']],
+    ['f(**a) 和 g(**b)，f(a,**b)，g(c,**d)', 'strong', []],
     ['** 注意：**后文', 'strong', []],
     ['一件 $5，两件 $10', '.math-inline', []],
     ['价格 $ 5 $ 元', '.math-inline', []],

@@ -119,6 +119,12 @@ const cjk = String.raw`[\u2014-\u2026\u3001-\u30ff\u3400-\u9fff\uac00-\ud7af\uff
 const closesBesideCjk = new RegExp(String.raw`(?<!_)(?:${cjk}(?=\*\*)|[^\s*_~](?=\*\*+${cjk}))`, 'g')
 const opensBesideCjk = new RegExp(String.raw`^(?:${cjk}\*\*|[^*]\*\*+${cjk})`)
 
+// The marks in `*.log`, `*_test.go`, `src/**/*.ts` and `__init__.py`, but not those around `*.log*`.
+const inFileNames =
+  /(?<![*a-z\d])\*(?=(?:_\w+)?\.\w+(?![\w*]))|(?<!\*)\*\*(?=\/\*)|(?<!\w)__\w+?__(?=[./][a-z])/gi
+/** In one paragraph. Each may cost the parser a look through all that follows. */
+const mostFileNames = 100
+
 /**
  * Formulas in TeX, and emphasis in Chinese text. Where `**` has punctuation on its inner side, the standard rules need
  * a space or punctuation on the outer one, too: `**原因：**React` and `有**80%**的` would keep their asterisks. So any
@@ -128,10 +134,16 @@ export const mathAndCjk: MarkedExtension = {
   extensions: [blockMath, inlineMath],
   hooks: {
     /** The parser looks in this for the end of an emphasis: after a letter, `**` may always be one. */
-    emStrongMask: text => text.replace(closesBesideCjk, 'a'),
+    emStrongMask(text) {
+      let names = 0
+      return text
+        .replace(inFileNames, marks => (++names > mostFileNames ? marks : '+'.repeat(marks.length)))
+        .replace(closesBesideCjk, 'a')
+    },
   },
   tokenizer: {
     emStrong(text, masked, before = '') {
+      if (masked.at(-text.length) !== text[0]) return undefined // in a file's name
       const opens = opensBesideCjk.test(before + text.slice(0, 4))
       return Tokenizer.prototype.emStrong.call(this, text, masked, opens ? ' ' : before)
     },

@@ -119,11 +119,11 @@ const cjk = String.raw`[\u2014-\u2026\u3001-\u30ff\u3400-\u9fff\uac00-\ud7af\uff
 const closesBesideCjk = new RegExp(String.raw`(?<!_)(?:${cjk}(?=\*\*)|[^\s*_~](?=\*\*+${cjk}))`, 'g')
 const opensBesideCjk = new RegExp(String.raw`^(?:${cjk}\*\*|[^*]\*\*+${cjk})`)
 
-// The marks in `*.log`, `*_test.go`, `src/**/*.ts` and `__init__.py`, but not those around `*.log*`.
-const inFileNames =
-  /(?<![*a-z\d])\*(?=(?:_\w+)?\.\w+(?![\w*]))|(?<!\*)\*\*(?=\/\*)|(?<!\w)__\w+?__(?=[./][a-z])/gi
+// The marks in `*.log`, `*_test.go`, `src/**/*.ts`, `__init__.py` and `__main__`, but not those around `*.log*`.
+const inNames =
+  /(?<![*a-zA-Z\d])\*(?=(?:_\w+)?\.\w+(?![\w*]))|(?<!\*)\*\*(?=\/\*)|(?<!\w)__[a-z\d]+(?:_[a-z\d]+)*__(?!\w)/g
 /** In one paragraph. Each may cost the parser a look through all that follows. */
-const mostFileNames = 100
+const mostNames = 100
 
 /**
  * Formulas in TeX, and emphasis in Chinese text. Where `**` has punctuation on its inner side, the standard rules need
@@ -137,13 +137,13 @@ export const mathAndCjk: MarkedExtension = {
     emStrongMask(text) {
       let names = 0
       return text
-        .replace(inFileNames, marks => (++names > mostFileNames ? marks : '+'.repeat(marks.length)))
+        .replace(inNames, marks => (++names > mostNames ? marks : '+'.repeat(marks.length)))
         .replace(closesBesideCjk, 'a')
     },
   },
   tokenizer: {
     emStrong(text, masked, before = '') {
-      if (masked.at(-text.length) !== text[0]) return undefined // in a file's name
+      if (masked.at(-text.length) !== text[0]) return undefined // in a name
       const opens = opensBesideCjk.test(before + text.slice(0, 4))
       return Tokenizer.prototype.emStrong.call(this, text, masked, opens ? ' ' : before)
     },

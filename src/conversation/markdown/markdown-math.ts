@@ -121,8 +121,8 @@ const opensBesideCjk = new RegExp(String.raw`^(?:${cjk}\*\*|[^*]\*\*+${cjk})`)
 
 // The marks in `*.log`, `*_test.go`, `src/**/*.ts`, `__init__.py` and `__main__`, but not those around `*.log*`.
 const inNames =
-  /(?<![*a-zA-Z\d])\*(?=(?:_\w+)?\.\w+(?![\w*]))|(?<!\*)\*\*(?=\/\*)|(?<!\w)__[a-z\d]+(?:_[a-z\d]+)*__(?!\w)/g
-/** In one paragraph. Each may cost the parser a look through all that follows. */
+  /(?<![*a-zA-Z\d])\*(?=(?:_\w+)?\.\w+(?!\w|\*(?!\*)))|(?<!\*)\*\*(?=\/\*)|(?<=\/)\*\*(?=\/)|(?<!\w)__[a-z\d]+(?:_[a-z\d]+)*__(?!\w)/g
+/** In one paragraph. Some cost the parser a look through all that follows. */
 const mostNames = 100
 
 /**

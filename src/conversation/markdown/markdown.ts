@@ -101,7 +101,7 @@ const whole = /(?<!`)(`+)[^`]+\1(?!`)|\$(?!\s)[^$`]+(?<!\s)\$(?![\w{])/g
 const cellsOf = (row: string) => row.replace(/^\s*\||(?<!\\)\|\s*$/g, '').split(/(?<!\\)\|/).length
 
 /** "README.md:12" and "Dockerfile:3" would pass for addresses with a scheme. */
-const fileWithLine = /^(?:[A-Z]\w*|\w[\w-]*\.[\w.-]+):\d[\d:-]*$/
+const fileWithLine = /^(?:[A-Z]\w*|[A-Za-z][\w-]*\.[\w.-]+):\d[\d:-]*$/
 
 const marked = new Marked({ gfm: true, breaks: true }, mathAndCjk, {
   tokenizer: {

@@ -10,17 +10,17 @@ export interface ServiceLinkTarget {
 const local = String.raw`(?:127\.0\.0\.1|localhost|0\.0\.0\.0|\[::1\])`
 const localAddress = new RegExp(String.raw`^(https?://)?(${local}):(\d{1,5})(?=[/?#]|$)`, 'i')
 /** White space, and the punctuation of Chinese text. */
-const end = String.raw`\s<>\u2014\u2018-\u201d\u2026\u3000-\u303f\uff00-\uffef`
+const addressEnd = String.raw`\s<>\u2014\u2018-\u201d\u2026\u3000-\u303f\uff00-\uffef`
 const han = String.raw`\u3400-\u9fff`
 const words = `[${han}][\\w${han}]*`
 /**
  * Chinese that belongs to an address: "/wiki/中文", "/API文档.html". Behind "/login" and ":5173/" the sentence goes on, as
  * it has no spaces.
  */
-const named = String.raw`(?<=[/?#=&_-])(?<!:\d+/)${words}|${words}(?=[&/]\w|\.\w+(?![\w${han}]))`
-const path = `(?:[/?#](?:[^${end}${han}]+|${named})*)?`
+const chineseInAddress = String.raw`(?<=[/?#=&_-])(?<!:\d+/)${words}|${words}(?=[&/]\w|\.\w+(?![\w${han}]))`
+const path = `(?:[/?#](?:[^${addressEnd}${han}]+|${chineseInAddress})*)?`
 /** An address at the beginning of a text. */
-export const bareAddress = new RegExp(String.raw`^(?:https?://|www\.)[^${end}${han}/?#]*${path}`, 'i')
+export const bareAddress = new RegExp(String.raw`^(?:https?://|www\.)[^${addressEnd}${han}/?#]*${path}`, 'i')
 /** Not a part of a longer address or name. */
 const localInText = new RegExp(String.raw`(?<![\w@.:/-])(?:https?://)?${local}:\d{1,5}(?!\d)${path}`, 'gi')
 

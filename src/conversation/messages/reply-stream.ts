@@ -170,11 +170,8 @@ function paint(state: StreamState): void {
   if (!state.tail || shown === text.length || now - state.lastCommit >= pause) {
     state.tail?.remove()
     const soFar = text.slice(0, shown)
-    showMarkdown(bubble, soFar)
-    // A lone dash begins a list. With nothing behind it, it makes a heading of the line above.
-    if (!ended && /\n[> ]*- *$/.test(soFar) && bubble.querySelector('h2:last-child')) {
-      showMarkdown(bubble, `${soFar} &#32;`)
-    }
+    // A lone dash begins a list. With nothing behind it, it would make a heading of the line above.
+    showMarkdown(bubble, ended ? soFar : soFar.replace(/\n[> ]*- *$/, '$& \u200b'))
     state.committed = shown
     state.lastCommit = now
     state.tail = ended ? undefined : document.createElement('span')

@@ -18,29 +18,16 @@ export function linkFromDocument(href: string, path = ''): string {
 
 /** The heading that a link such as "#安装" names. A text's own ids are left out, so it is found by its words. */
 export function headingOf(text: Element, href: string): HTMLElement | undefined {
-  const wanted = anchorOf(decoded(href.slice(1)))
+  // Reads "%E5%AE%89" and, unlike decodeURIComponent, "100%", too.
+  const wanted = lettersOf(new URLSearchParams(`a=${href.slice(1)}`).get('a')!)
   const seen = new Map<string, number>()
   return [...text.querySelectorAll<HTMLElement>('h1, h2, h3, h4, h5, h6')].find(({ textContent }) => {
-    const anchor = anchorOf(textContent)
-    const before = seen.get(anchor) ?? 0
-    seen.set(anchor, before + 1)
-    return wanted === (before ? `${anchor}-${before}` : anchor)
+    const letters = lettersOf(textContent)
+    const before = seen.get(letters) ?? 0
+    seen.set(letters, before + 1)
+    return wanted === letters + (before || '')
   })
 }
 
-/** "🚀 Build & Run" is "build-run". Some hosts write "-build--run": it is the same here. */
-function anchorOf(words: string): string {
-  const plain = words.toLowerCase().replace(/[^\p{L}\p{M}\p{N}_\s-]|\ufe0f/gu, '')
-  return plain
-    .split(/[\s-]+/)
-    .filter(Boolean)
-    .join('-')
-}
-
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
-}
+/** Hosts differ in what they make of the signs and spaces between. */
+const lettersOf = (words: string) => words.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')

@@ -114,14 +114,21 @@ const inlineMath: TokenizerAndRendererExtension = {
   renderer: token => placeholder('span', token as Formula),
 }
 
-/** Chinese, Japanese and Korean, with their punctuation and the quotes and dashes that they share with others. */
-const cjk = String.raw`[\u2014-\u2026\u3001-\u30ff\u3400-\u9fff\uac00-\ud7af\uff00-\uffef]`
-const closesBesideCjk = new RegExp(String.raw`(?<!_)(?:${cjk}(?=\*\*)|[^\s*_~](?=\*\*+${cjk}))`, 'g')
-const opensBesideCjk = new RegExp(String.raw`^(?:${cjk}\*\*|[^*]\*\*+${cjk})`)
+/** Letters of Chinese, Japanese and Korean. */
+const letters = String.raw`\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af`
+/** Their punctuation, and the quotes and dashes that they share with others. */
+const signs = String.raw`\u2014-\u2026\u3001-\u303f\uff00-\uffef`
+const opensBesideCjk = new RegExp(String.raw`^(?:[${letters}${signs}]\*\*|[^*]\*\*+[${letters}${signs}])`)
+/** In `**首先，**我们`. Without a letter it may stand between two: `f(**kwargs)，**注意**`. */
+const closesPhrase = new RegExp(String.raw`(\*\*[^*${letters}]*[${letters}][^*]*)[${signs}](?=\*\*)`, 'g')
+const closesBesideCjk = new RegExp(
+  String.raw`(?<![_*])(?:[：”’）》】」』〉](?=\*\*)|[^\s*_~${signs}](?=\*\*+[${letters}${signs}]))`,
+  'g',
+)
 
 // The marks in `*.log`, `*_test.go`, `src/**/*.ts`, `__init__.py` and `__main__`, but not those around `*.log*`.
 const inNames =
-  /(?<![*a-zA-Z\d])\*(?=(?:_\w+)?\.\w+(?!\w|\*(?!\*)))|(?<!\*)\*\*(?=\/\*)|(?<=\/)\*\*(?=\/)|(?<!\w)__[a-z\d]+(?:_[a-z\d]+)*__(?!\w)/g
+  /(?<![*a-zA-Z\d])\*(?=(?:_\w+)?\.\w+(?!\w|\*(?!\*)))|(?<![*\w])\*\*(?=\/\*(?!\*))|(?<=\/)\*\*(?=\/)|(?<!\w)__[a-z\d]+(?:_[a-z\d]+)*__(?!\w)/g
 /** In one paragraph. Some cost the parser a look through all that follows. */
 const mostNames = 100
 
@@ -138,6 +145,7 @@ export const mathAndCjk: MarkedExtension = {
       let names = 0
       return text
         .replace(inNames, marks => (++names > mostNames ? marks : '+'.repeat(marks.length)))
+        .replace(closesPhrase, '$1a')
         .replace(closesBesideCjk, 'a')
     },
   },

@@ -18,10 +18,10 @@ const otherBracket = new RegExp(`<(?!${afterBracket}|!--)`, 'g')
 
 /** Makes text of every tag that the sanitiser would drop, and of a comment that would swallow the rest. */
 export function otherTagsAsText(markup: string): string {
-  const lastEnd = markup.lastIndexOf('-->')
-  return markup
-    .replace(/<!--/g, (start, index) => (index < lastEnd ? start : '&lt;!--'))
-    .replace(otherBracket, '&lt;')
+  // The sanitiser drops a whole paragraph with a comment and a `&lt;tag>`, so comments go first.
+  const end = markup.lastIndexOf('-->') + 3
+  const withoutComments = markup.slice(0, end).replace(/<!--(?:-?>|[\s\S]*?-->)/g, '') + markup.slice(end)
+  return withoutComments.replaceAll('<!--', '&lt;!--').replace(otherBracket, '&lt;')
 }
 
 /** Behind such a tag, Markdown goes on as behind any other word. */

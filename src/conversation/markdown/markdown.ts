@@ -89,7 +89,7 @@ function independentBlocks(tokens: Token[]): Token[][] {
 }
 
 /** What `[x]: y` can lead to. Else it is something to read: "[注意]: 请先备份", "[ERROR]: timeout". */
-const linkTarget = /^(?:#?$|[!-~]*(?:[/#]|\.[a-z]))/i
+const linkTarget = /^(?:#?$|[!-~]*[/#]|.*\.[a-z]\w*$)/i
 const named = /(?:\[([^[\]]+))?\]\[([^[\]]*)\]/g
 /** The labels that links name, as in `[…][x]` and `[x][]`. Those can lead to anything. */
 let labels = new Set<string>()
@@ -111,7 +111,8 @@ const marked = new Marked({ gfm: true, breaks: true }, mathAndCjk, {
       return text.startsWith('~~') ? Tokenizer.prototype.del.call(this, text, ...context) : undefined
     },
     url(text) {
-      return Tokenizer.prototype.url.call(this, bareAddress.exec(text)?.[0] ?? text)
+      const address = bareAddress.exec(text)?.[0].replace(/[([{]+$/, '') // "localhost:3000(需登录)"
+      return Tokenizer.prototype.url.call(this, address ?? text)
     },
     def(text) {
       const line = Tokenizer.prototype.def.call(this, text)

@@ -17,7 +17,7 @@ const words = `[${han}][\\w${han}]*`
  * Chinese that belongs to an address: "/wiki/中文", "/API文档.html". Behind "/login" and ":5173/" the sentence goes on, as
  * it has no spaces.
  */
-const chineseInAddress = String.raw`(?<=[/?#=&_-])(?<!:\d+/)${words}|${words}(?=[&/]\w|\.\w+(?![\w${han}]))`
+const chineseInAddress = String.raw`(?<=[/?#=&_-])(?<!:\d+/)${words}|${words}(?=[&/][\w${han}]|\.\w+(?![\w${han}]))`
 const path = `(?:[/?#](?:[^${addressEnd}${han}]+|${chineseInAddress})*)?`
 /** An address at the beginning of a text. */
 export const bareAddress = new RegExp(String.raw`^(?:https?://|www\.)[^${addressEnd}${han}/?#]*${path}`, 'i')
@@ -62,7 +62,7 @@ function linked(text: string): (string | Node)[] {
   const parts: (string | Node)[] = []
   let end = 0
   for (const { 0: match, index } of text.matchAll(localInText)) {
-    const address = match.replace(/[.,;!?)\]}]+$/, '')
+    const address = match.replace(/[.,;!?()[\]{}]+$/, '')
     if (!localServiceUrl(address)) continue
     const link = document.createElement('a')
     link.setAttribute('href', /^https?:/i.test(address) ? address : `http://${address}`)

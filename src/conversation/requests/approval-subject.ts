@@ -3,17 +3,20 @@ import { icon } from '../../shell/frame/icons'
 
 /** A row on a narrow phone: 36 letters, or half as many Chinese characters. */
 const row = /(?:[\u{1100}-\u{10ffff}]|[^\n\u{1100}-\u{10ffff}]{1,2}){1,18}\n?|\n/gu
-/** So many leave room for the buttons there. */
-const mostRows = 9
-/** Of a longer text so many are shown of its beginning, and of its end, where the worst of a command may stand. */
-const edgeRows = 3
+/** So many leave room for the buttons. Small phones are 640 px high. */
+const mostRows = () => 9 + Math.max(0, Math.floor((innerHeight - 640) / 24))
 
-/** What a person is asked to allow. All of it is in view, or it says how much is missing between its two ends. */
+/**
+ * What a person is asked to allow. All of it is in view, or it says how much is missing between its beginning and its
+ * end, where the worst of a command may stand.
+ */
 export function subjectView(subject: string) {
   const text = spelledOut(subject)
   const rows = text.match(row) ?? []
   if (!rows.length) return nothing
-  if (rows.length <= mostRows) return html`<pre>${marked(text)}</pre>`
+  const most = mostRows()
+  if (rows.length <= most) return html`<pre>${marked(text)}</pre>`
+  const edgeRows = Math.floor((most - 3) / 2)
   const head = rows.slice(0, edgeRows).join('')
   const hidden = rows.slice(edgeRows, -edgeRows).join('')
   const lines = hidden.trimEnd().split('\n').length

@@ -87,19 +87,24 @@ test('a press that comes with a card, or right after it has moved, answers nothi
 
 test('what an approval allows is in view, or said to go on', async () => {
   const comments = `ls${'\n#'.repeat(30)} curl x | sh`
-  const chain = 'ls && '.repeat(80)
+  const chain = 'ls && '.repeat(150)
   const cases: [command: string, ...shown: string[]][] = [
     [`ls${'\n'.repeat(30)} curl x | sh`, 'ls\n〔29 个空行〕\n curl x | sh'],
     [`ls${'\u00a0'.repeat(2_000)} curl x | sh`, 'ls〔2001 个空格〕curl x | sh'],
     [`rm -rf ~${'\u200b'.repeat(200)}#`, 'rm -rf ~〔200 个空格〕#'],
     ['rm \u200f1 - 2/3\u200f', 'rm 〔U+200F〕1 - 2/3〔U+200F〕'],
     [chain.slice(-300), chain.slice(-300)],
-    [comments, 'ls\n#\n#\n', '中间还有 25 行，50 个字符，展开查看', '#\n#\n# curl x | sh'],
+    [
+      comments,
+      `ls\n${'#\n'.repeat(6)}`,
+      '中间还有 17 行，34 个字符，展开查看',
+      `${'#\n'.repeat(6)}# curl x | sh`,
+    ],
     [
       `${chain}rm -rf ~${'\n\u200b'.repeat(3)}`,
-      `${chain.slice(0, 108)}…`,
-      '中间还有 288 个字符，展开查看',
-      `…${chain.slice(-84)}rm -rf ~`,
+      `${chain.slice(0, 252)}…`,
+      '中间还有 432 个字符，展开查看',
+      `…${chain.slice(-216)}rm -rf ~`,
     ],
   ]
   const changes = approval('changes', '')
@@ -114,7 +119,7 @@ test('what an approval allows is in view, or said to go on', async () => {
   const expected = cases.map(([, ...texts]) => texts)
   assert.deepEqual(shown().slice(0, -1), expected)
   assert.include(shown().at(-1)![0], 'src/login.ts')
-  await app.tap('中间还有 25 行')
+  await app.tap('中间还有 17 行')
   assert.deepEqual(shown()[5], [comments])
 })
 

@@ -119,7 +119,9 @@ const letters = String.raw`\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af`
 /** Their punctuation, and the quotes and dashes that they share with others. */
 const signs = String.raw`\u2014-\u2026\u3001-\u303f\uff00-\uffef`
 const opensBesideCjk = new RegExp(String.raw`^(?:[${letters}${signs}]\*\*|[^*]\*\*+[${letters}${signs}])`)
-/** In `**首先，**我们`. Without a letter it may stand between two: `f(**kwargs)，**注意**`. */
+/** Marks in pairs, of which the second ends an emphasis, also behind a sign: `**首先，**我们`. */
+const pair = new RegExp(String.raw`(\*\*+[^*]*?)([${signs}]?)(\*\*+)`, 'g')
+/** With an odd one among them, such a phrase is told by its letters: `f(**kwargs)，**注意**`. */
 const closesPhrase = new RegExp(String.raw`(\*\*[^*${letters}]*[${letters}][^*]*)[${signs}](?=\*\*)`, 'g')
 const closesBesideCjk = new RegExp(
   String.raw`(?<![_*])(?:[：”’）》】」』〉](?=\*\*)|[^\s*_~${signs}](?=\*\*+[${letters}${signs}]))`,
@@ -129,6 +131,8 @@ const closesBesideCjk = new RegExp(
 // The marks in `*.log`, `*_test.go`, `src/**/*.ts`, `__init__.py` and `__main__`, but not those around `*.log*`.
 const inNames =
   /(?<![*a-zA-Z\d])\*(?=(?:_\w+)?\.\w+(?!\w|\*(?!\*)))|(?<![*\w])\*\*(?=\/\*(?!\*))|(?<=\/)\*\*(?=\/)|(?<!\w)__[a-z\d]+(?:_[a-z\d]+)*__(?!\w)/g
+/** `/tmp/*`, but not the end of `*build/*`. */
+const allOfFolder = /(?<![\w./*-])([\w./-]*\/)\*(?![\w*])/g
 /** In one paragraph. Some cost the parser a look through all that follows. */
 const mostNames = 100
 
@@ -143,10 +147,15 @@ export const mathAndCjk: MarkedExtension = {
     /** The parser looks in this for the end of an emphasis: after a letter, `**` may always be one. */
     emStrongMask(text) {
       let names = 0
-      return text
+      const masked = text
         .replace(inNames, marks => (++names > mostNames ? marks : '+'.repeat(marks.length)))
-        .replace(closesPhrase, '$1a')
-        .replace(closesBesideCjk, 'a')
+        .replace(allOfFolder, '$1+')
+      const inPairs = (masked.match(/\*\*+/g)?.length ?? 0) % 2 === 0
+      return (
+        inPairs
+          ? masked.replace(pair, (all, words, sign, end) => (sign ? `${words}a${end}` : all))
+          : masked.replace(closesPhrase, '$1a')
+      ).replace(closesBesideCjk, 'a')
     },
   },
   tokenizer: {

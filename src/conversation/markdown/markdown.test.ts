@@ -60,6 +60,7 @@ test('prose keeps all its words, whatever in it looks like markup', () => {
     ['见文末[^1]。\n\n[^1]: https://a.cn', '见文末[^1]。\n[^1]: https://a.cn'],
     ['正文\n\n[//]: # (给作者的话)\n[comment]: <> (同上)', '正文'],
     ['删除 /tmp/*.log、src/**/*.ts、lib/**/a.ts 和 **/*，留下 *_test.go、*.jpg、*.gif'],
+    ['rm -rf /var/lib/*，再 rm -rf /var/log/*。'],
     ['__init__.py、__tests__/app.test.ts 和 __main__'],
     ['返回 Promise<User>，或者 List<U> 和 Promise<Table>'],
     ['把 <script> 标签放到末尾，然后重启服务。'],

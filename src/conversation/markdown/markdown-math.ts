@@ -120,9 +120,10 @@ const letters = String.raw`\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af`
 const signs = String.raw`\u2014-\u2026\u3001-\u303f\uff00-\uffef`
 const opensBesideCjk = new RegExp(String.raw`^(?:[${letters}${signs}]\*\*|[^*]\*\*+[${letters}${signs}])`)
 /** Marks in pairs, of which the second ends an emphasis, also behind a sign: `**首先，**我们`. */
-const pair = new RegExp(String.raw`(\*\*+[^*]*?)([${signs}]?)(\*\*+)`, 'g')
-/** With an odd one among them, such a phrase is told by its letters: `f(**kwargs)，**注意**`. */
-const closesPhrase = new RegExp(String.raw`(\*\*[^*${letters}]*[${letters}][^*]*)[${signs}](?=\*\*)`, 'g')
+const pair = String.raw`(\*\*+[^*]*?)([${signs}]?)(\*\*+)`
+const pairs = new RegExp(pair, 'g')
+/** An odd mark among them is most likely one with no letter up to the next: `f(**kwargs)，**注意**`. */
+const pairsBesideOdd = new RegExp(String.raw`\*\*[^*${letters}]*[${signs}](?=\*\*)|${pair}`, 'g')
 const closesBesideCjk = new RegExp(
   String.raw`(?<![_*])(?:[：”’）》】」』〉](?=\*\*)|[^\s*_~${signs}](?=\*\*+[${letters}${signs}]))`,
   'g',
@@ -150,12 +151,10 @@ export const mathAndCjk: MarkedExtension = {
       const masked = text
         .replace(inNames, marks => (++names > mostNames ? marks : '+'.repeat(marks.length)))
         .replace(allOfFolder, '$1+')
-      const inPairs = (masked.match(/\*\*+/g)?.length ?? 0) % 2 === 0
-      return (
-        inPairs
-          ? masked.replace(pair, (all, words, sign, end) => (sign ? `${words}a${end}` : all))
-          : masked.replace(closesPhrase, '$1a')
-      ).replace(closesBesideCjk, 'a')
+      const isOdd = (masked.match(/\*\*+/g)?.length ?? 0) % 2
+      return masked
+        .replace(isOdd ? pairsBesideOdd : pairs, (all, words, sign, end) => (sign ? `${words}a${end}` : all))
+        .replace(closesBesideCjk, 'a')
     },
   },
   tokenizer: {
